@@ -170,13 +170,12 @@ function trendOf(metric: TrendMetric, periods: PeriodMetrics[]): MetricTrend {
     values.reduce((total, value, place) => total + of(value, place), 0);
   const slope =
     sum((value, place) => (place - middle) * (value - mean)) / sum((_, place) => (place - middle) ** 2);
-  const isStable = Math.abs(slope) < 1e-6;
-  // From one end of the line to the other: one odd month at the end would contradict its direction.
-  const first = round2(mean - slope * middle);
+  const first = round2(values[0] ?? 0);
+  const change = round2((values.at(-1) ?? 0) - first);
   return {
     slope: round2(slope),
-    direction: isStable ? 'stabil' : slope > 0 ? 'crescător' : 'descrescător',
-    changePercent: isStable || first === 0 ? 0 : round2(((2 * slope * middle) / Math.abs(first)) * 100),
+    direction: change === 0 ? 'stabil' : change > 0 ? 'crescător' : 'descrescător',
+    changePercent: first === 0 ? 0 : round2((change / Math.abs(first)) * 100),
     trendLine: shares.map((share, place) => round2((mean + slope * (place - middle)) * share)),
   };
 }

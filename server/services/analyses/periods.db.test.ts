@@ -81,12 +81,17 @@ test('what stands out among six periods is told; five are too few', async () => 
   );
   expect(trends.venituri).toEqual({
     slope: 85.71,
-    direction: 'crescător',
-    changePercent: 33.33,
+    direction: 'stabil',
+    changePercent: 0,
     trendLine: [1285.71, 1371.43, 1457.14, 1542.86, 1628.57, 1714.29],
   });
   expect(trends.cheltuieli).toMatchObject({ slope: 0, direction: 'stabil', changePercent: 0 });
 
+  const growing = await earning(10_000, 5000, 60_000);
+  expect((await periodDashboard(growing.userId, growing.cui)).trends.venituri).toMatchObject({
+    direction: 'crescător',
+    changePercent: 500,
+  });
   const few = await earning(1000, 1000, 1000, 4000, 1000);
   expect((await periodDashboard(few.userId, few.cui)).anomalies).toEqual([]);
 });

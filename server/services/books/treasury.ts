@@ -109,21 +109,27 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
     if (opposite) add(flows, opposite.account, line.net, line.isRed);
     return !opposite;
   });
-  // Money that only went from one purse into another came from nobody.
-  const takeTransfer = oppositesAmong(unmatched);
-  const moved = new Set<Line>();
-  for (const line of unmatched) {
-    const other = moved.has(line) ? undefined : takeTransfer(line.net);
-    if (other) moved.add(line).add(other);
-  }
   // Card takings arrive less the bank's fee: what remains of both sides is all that came or went.
-  const left = unmatched.filter((line) => !moved.has(line));
+  const left = withoutTransfers(unmatched);
   const rest = left.reduce((sum, { net }) => sum + net, 0);
   const isRed = left.every((line) => line.isRed);
   if (round2(rest) !== 0) add(flows, main.account, rest, isRed);
 }
 
 const isSettlement = ({ account }: Line) => /^4[0-6]/.test(account);
+
+/** Money that only went from one purse into another came from nobody. */
+function withoutTransfers(money: Line[]): Line[] {
+  const moved = new Set<Line>();
+  const unpaired = new Map<number, Line[]>();
+  for (const line of money) {
+    const amount = round2(line.net);
+    const other = unpaired.get(-amount)?.shift();
+    if (other) moved.add(line).add(other);
+    else unpaired.set(amount, [...(unpaired.get(amount) ?? []), line]);
+  }
+  return money.filter((line) => !moved.has(line));
+}
 
 /** Gives the first line, not given before, that takes what another one brings. */
 function oppositesAmong(lines: Line[]): (net: number) => Line | undefined {

@@ -140,8 +140,8 @@ async function partnersOfFiles(
     for (const { code, name, ...row } of withShownTexts(rows, 'name')) {
       const cui = romanianCode(code);
       if (cui === null) continue;
-      // Who was paid on time has no balance left.
-      const amount = Math.abs(invoiced.get(`${source} ${Number(cui)}`) ?? row.amount);
+      // Who was paid on time has no balance left, and an old debt no invoice.
+      const amount = Math.max(Math.abs(invoiced.get(`${source} ${Number(cui)}`) ?? 0), row.amount);
       const known = partners.get(Number(cui));
       if (!known || amount > known.amount) partners.set(Number(cui), { cui, name, source, amount });
     }

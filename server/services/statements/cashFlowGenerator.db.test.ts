@@ -93,6 +93,15 @@ test('an entry of many parts: takings beside the goods that left, all taxes toge
   ]);
 });
 
+test('a bank payment beside a withdrawal of the same sum is still a payment', async () => {
+  const file = emptyBooks();
+  const withdrawn = [debit('5311', 1000), credit('5121', 1000)];
+  file.post([...withdrawn, debit('401', 600), debit('401', 400), credit('5121', 1000)]);
+  const { importId } = await importFixture(db, file);
+  const { operating } = await generateCashFlow(importId);
+  expect(operating.plati).toMatchObject([{ key: '401', amount: 1000 }]);
+});
+
 test('what is reversed in red never moved, and of an invoice paid in the same entry the partner was', async () => {
   const file = emptyBooks();
   const pay = (amount: number) => [debit('401', amount), credit('5121', amount)];

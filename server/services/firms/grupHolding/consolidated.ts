@@ -5,7 +5,7 @@ import type { MirroredTrade } from './mirror.ts';
 /** The statements of all members added up, less what they owe, sell and distribute to each other. */
 export function consolidate(
   scores: FirmScore[],
-  { sales, matrix, findings, balances }: MirroredTrade,
+  { sales, matrix, findings, balances, loans }: MirroredTrade,
   dividends: number,
 ): GroupReport['consolidat'] {
   const commercial = round2(
@@ -14,7 +14,8 @@ export function consolidate(
       .reduce((sum, { creanta, datorie }) => sum + Math.min(creanta, datorie), 0),
   );
   const total = (column: keyof GroupSheet) => round2(scores.reduce((sum, { bl }) => sum + bl[column], 0));
-  const financing = Math.min(total('afiliati_451d'), total('afiliati_451c'));
+  const affiliates = Math.min(total('afiliati_451d'), total('afiliati_451c'));
+  const financing = round2(affiliates + loans);
   // What was sold to a member without books stands in nobody's expenses.
   const isInBoth = (seller: string, buyer: string) =>
     matrix[seller]?.[buyer] !== undefined && scores.some(({ cui }) => cui === buyer);
@@ -79,7 +80,12 @@ export function consolidate(
     note: [
       'Situații consolidate manageriale, simplificate — nu constituie situații financiare consolidate statutare (OMFP 2844/2016).',
       `Eliminări comerciale: ${fmtNum(commercial)} lei (creanțe/datorii reciproce, min(creanță, datorie) pe fiecare pereche).`,
-      `Eliminări de finanțare: ${fmtNum(financing)} lei (împrumuturi între afiliați, ct. 451, la nivel de grup).`,
+      `Eliminări de finanțare: ${fmtNum(affiliates)} lei (împrumuturi între afiliați, ct. 451, la nivel de grup).`,
+      ...(loans > 0
+        ? [
+            `Eliminări de finanțare pe perechi: ${fmtNum(loans)} lei (creanță pe 461 la o firmă, datorie pe 455 la cealaltă, suma mai mică).`,
+          ]
+        : []),
       `Eliminări P&L: ${fmtNum(traded)} lei (bazele facturilor intragrup, scăzute simetric din venituri și cheltuieli).`,
       ...(dividends > 0
         ? [

@@ -121,6 +121,26 @@ test('sound firms that trade and lend each other money have no finding, and thei
   });
 });
 
+test('a loan on 461 and 455 leaves the sheet, but for what was set against a trade debt', async () => {
+  const eliminated = async (machine: number) => {
+    const [lender, borrower] = [booksOf(nord, sud), booksOf(sud, nord)];
+    const owes = { account_id: '461', closing_debit_balance: 3000 };
+    lender.customer('Sud SRL', { ...codes(sud), ...owes });
+    lender.post([debit('461', 3000), credit('5121', 3000)]);
+    for (const [account_id, closing_credit_balance] of [
+      ['4551', 2500],
+      ['404', machine],
+    ] as const) {
+      borrower.supplier('Nord SRL', { ...codes(nord), account_id, closing_credit_balance });
+      borrower.post([debit('5121', closing_credit_balance), credit(account_id, closing_credit_balance)]);
+    }
+    const found = await (await groupWith(lender, borrower)).report();
+    return ['datorii_comerciale', 'alte_datorii', 'total_activ'].map((key) => rowOf(found, key)[1]);
+  };
+  expect(await eliminated(0)).toEqual([0, 2500, 2500]);
+  expect(await eliminated(3000)).toEqual([3000, 0, 3000]);
+});
+
 test('an invoice that the buyer left out is named, and one with another amount', async () => {
   const { march } = soundGroup();
   const [paper] = march.ofSud.purchases.filter(({ invoice_no }) => invoice_no === '1');

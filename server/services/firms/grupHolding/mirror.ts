@@ -3,7 +3,7 @@ import { fmtNum, round2 } from '../../../utils/money.ts';
 import { periodAfter, type FirmPeriod, type InvoiceKind } from '../../books/index.ts';
 import { matchDirection } from '../../efactura/invoiceMatching.ts';
 import { hasBooks, latestOf, type Member, type MemberWithBooks } from './members.ts';
-import { balancesWith, grossOf, invoicesWith, type MemberInvoice } from './trade.ts';
+import { balancesWith, grossOf, invoicesWith, loansWith, type MemberInvoice } from './trade.ts';
 
 /** The group's trade with itself, as both sides booked it. */
 export interface MirroredTrade {
@@ -13,6 +13,8 @@ export interface MirroredTrade {
   findings: MirrorFinding[];
   compared: number;
   balances: ReciprocalBalance[];
+  /** What one member lent on 461 and the other owes on 455, all pairs together. */
+  loans: number;
 }
 
 /** Reads the trade of a firm with the other members, each period once. */
@@ -31,9 +33,17 @@ export type TradeReader = ReturnType<typeof tradeReader>;
 
 export async function mirrorTrade(members: readonly Member[], read: TradeReader): Promise<MirroredTrade> {
   const withBooks = members.filter(hasBooks);
-  const trade: MirroredTrade = { sales: new Map(), matrix: {}, findings: [], compared: 0, balances: [] };
+  const trade: MirroredTrade = {
+    sales: new Map(),
+    matrix: {},
+    findings: [],
+    compared: 0,
+    balances: [],
+    loans: 0,
+  };
   const purchases = new Map<string, MemberInvoice[]>();
   const balances = new Map<string, Record<InvoiceKind, Map<string, number>>>();
+  const loans = new Map<string, Awaited<ReturnType<typeof loansWith>>>();
   for (const member of withBooks) {
     const of = async (kind: InvoiceKind, periods: FirmPeriod[]) => {
       const invoices: MemberInvoice[] = [];
@@ -48,6 +58,7 @@ export async function mirrorTrade(members: readonly Member[], read: TradeReader)
       sales: await balancesWith(others, 'sales', latestOf(member)),
       purchase: await balancesWith(others, 'purchase', latestOf(member)),
     });
+    loans.set(member.cui, await loansWith(others, latestOf(member)));
   }
 
   for (const seller of members) {
@@ -61,8 +72,17 @@ export async function mirrorTrade(members: readonly Member[], read: TradeReader)
       if (between.nr_facturi_vanzari + between.nr_facturi_achizitii > 0)
         (trade.matrix[seller.cui] ??= {})[buyer.cui] = between;
       if (!hasBooks(seller) || !hasBooks(buyer)) continue;
-      const creanta = balances.get(seller.cui)?.sales.get(buyer.cui) ?? 0;
+      const claims = balances.get(seller.cui)?.sales.get(buyer.cui) ?? 0;
       const datorie = balances.get(buyer.cui)?.purchase.get(seller.cui) ?? 0;
+      // On 461 stands what was sold, too: where the other owes it as a supplier's, it is no loan.
+      const lent = Math.min(
+        loans.get(seller.cui)?.given.get(buyer.cui) ?? 0,
+        loans.get(buyer.cui)?.taken.get(seller.cui) ?? 0,
+        claims - Math.min(claims, datorie),
+      );
+      const loan = Math.max(0, lent);
+      trade.loans = round2(trade.loans + loan);
+      const creanta = round2(claims - loan);
       if (Math.abs(creanta) < 0.01 && Math.abs(datorie) < 0.01) continue;
       const diferenta = round2(creanta - datorie);
       const explained = isNear(creanta - inTransit, datorie);

@@ -103,6 +103,22 @@ export async function balancesWith(
   return balances;
 }
 
+/** What a firm has lent to each of the others as to a stranger (461), and owes each as to an owner (455), by its partners. */
+export async function loansWith(others: readonly string[], { imports }: FirmPeriod) {
+  const loans = { given: new Map<string, number>(), taken: new Map<string, number>() };
+  const add = (sums: Map<string, number>, code: string, amount: number) =>
+    sums.set(code, round2((sums.get(code) ?? 0) + amount));
+  for (const { id } of imports) {
+    for (const kind of ['sales', 'purchase'] as const) {
+      for (const { code, account_id, debit, credit } of await partnersAmong(others, kind, id)) {
+        if (account_id?.startsWith('461')) add(loans.given, code, debit - credit);
+        if (account_id?.startsWith('455')) add(loans.taken, code, credit - debit);
+      }
+    }
+  }
+  return loans;
+}
+
 interface PartnerRow {
   partner_id: string;
   account_id: string | null;
