@@ -211,6 +211,15 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
     prediction: [],
     report: ['Profitabilitate adecvată', 'Lichiditate bună'],
   },
+  ironmonger: {
+    ideas: ['Acordare tichete de masă angajaților'],
+    inspection: ['Concentrare parteneri'],
+    prediction: [
+      '🔴 Marja de profit — prioritate urgentă',
+      '🔴 Raport TVA deductibil / colectat — prioritate urgentă',
+    ],
+    report: ['Pierdere netă', 'EBITDA negativ în această perioadă', 'Lichiditate bună', "Scor Altman Z' mic"],
+  },
 };
 
 interface Said {

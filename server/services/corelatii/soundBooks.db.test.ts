@@ -208,6 +208,12 @@ const smallFirmsAreTold: Record<SmallFirm, string[][]> = {
       'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
     ],
   ],
+  ironmonger: [
+    [
+      'CNP-001 Concentrare ridicată furnizor: Șuruburi Corabia SRL',
+      'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
+    ],
+  ],
 };
 
 describe('of small firms nothing untrue is said, though registries are asked', () => {

@@ -58,6 +58,25 @@ test('an invoice is recorded once', async () => {
   expect((await rowsOf(family, file)).map(([, status]) => status)).toEqual(['ok']);
 });
 
+test('the reports of two tills may share a number', async () => {
+  const file = emptyBooks();
+  for (const amount of [900, 1200]) {
+    file.sale({
+      customer: 'Vânzări cu amănuntul',
+      invoice_no: 'Z 12',
+      lines: [{ account_id: '707', amount }],
+    });
+  }
+  expect(await rowsOf(family, file)).toEqual([
+    [
+      'DUB-002',
+      'info',
+      'Factura vânzare Z 12 - același număr la 2 documente diferite',
+      expect.stringContaining('Pot fi rapoarte de la case de marcat diferite'),
+    ],
+  ]);
+});
+
 test('an invoice in euro is the same at another rate', async () => {
   const file = emptyBooks();
   for (const exchange_rate of [4.97, 4.98]) {
