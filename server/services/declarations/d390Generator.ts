@@ -18,7 +18,7 @@ import { round2, sumOf } from '../../utils/money.ts';
 import { wholeLei } from '../statements/statementRows.ts';
 import { isFromUnion } from './bookedPartners.ts';
 import { closingMonth, monthsWithin } from './coveredMonths.ts';
-import { invoicedSums, type InvoicedLine } from './invoicedSums.ts';
+import { invoicedSums } from './invoicedSums.ts';
 import { rateInPlaceOf } from './uncodedVat.ts';
 
 export { TIP_LABELS };
@@ -106,10 +106,16 @@ async function unionTrade(
   isWanted: (partner: string) => boolean,
   months: Months | null,
 ) {
-  const partOf = ({ partner, account, code }: InvoicedLine) =>
-    isWanted(partner) ? `${account}\0${code}` : null;
-  const all = (await invoicedSums(books, kind, partOf, months)).map(({ part, invoices, ...sum }) => {
-    const [account = '', code = ''] = part.split('\0');
+  const sums = await invoicedSums(books, kind, {
+    partOf: (code) => code,
+    without: codesOfOtherTrade,
+    months,
+    detail: {
+      column: 'line.account_id',
+      of: (partner, account) => (isWanted(partner) ? account : null),
+    },
+  });
+  const all = sums.map(({ part: code, detail: account, invoices, ...sum }) => {
     const [first = 0] = invoices;
     return { ...sum, account, code, first };
   });
@@ -140,6 +146,8 @@ export function typeOfCode(code: string): D390Type | null {
   if (/^3[02-79]0[1-4]/.test(code) || /^3[02-79]63(0[123]|1[1-6])$/.test(code)) return 'A';
   return /^3[02-79](0[78]|63(0[678]|19|20))/.test(code) ? 'S' : null;
 }
+
+const codesOfOtherTrade = [...taxCodes.keys()].filter((code) => typeOfCode(code) === null);
 
 /** Goods stand on stocks and tangible assets, or on revenues other than those of services. */
 function typeOfAccount(kind: InvoiceKind, account: string): D390Type {

@@ -28,13 +28,13 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
   const perioada = declaredPeriod(file, form);
   const months = monthsWithin(file, 'D394', perioada);
   const covered = declaredMonths('D394', perioada, file);
-  const day = covered ? daysOf(covered).last : romanianDate();
+  const days = covered ? daysOf(covered) : { first: romanianDate(), last: romanianDate() };
   const onCashVat = isFirmOnCashVat(file, form);
   const version = d394VersionOf(perioada.an, perioada.luna);
   const [firm, registration] = await Promise.all([firmOnForm(file), ownRegistration(books, months)]);
   const issued = await issuedSeries(books, months, registration?.isRegistered);
   const activity = String(form.caen || firm.caen || '');
-  const rows = await rowsOfForm(books, { months, day, onCashVat, activity, choices: form.alegeri ?? {} });
+  const rows = await rowsOfForm(books, { months, days, onCashVat, activity, choices: form.alegeri ?? {} });
   const { operations, leftOut, posibilImport, neverificati } = rows;
   const hasTrade = operations.length > 0;
   return {
@@ -47,7 +47,7 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
     informatii: {
       ...partnersByKind(operations),
       nrFacturi: hasTrade ? issued.count : 0,
-      ...(await vatOnPayment(books, { rates: version?.rates ?? [], months, day, onCashVat })),
+      ...(await vatOnPayment(books, { rates: version?.rates ?? [], months, day: days.last, onCashVat })),
     },
     totals: totalsOf(operations),
     leftOut,

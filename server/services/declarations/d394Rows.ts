@@ -29,8 +29,8 @@ export interface D394Rows {
 
 interface Wanted {
   months: Months | null;
-  /** The period's last, about which the tax authority is asked. */
-  day: string;
+  /** The period's first and last: of the last the tax authority is asked. */
+  days: { first: string; last: string };
   /** Whether the firm is on cash VAT itself: then the codes of its purchases say nothing of the supplier. */
   onCashVat: boolean;
   /** The class of the firm's own activity. */
@@ -40,10 +40,9 @@ interface Wanted {
 }
 
 export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows> {
-  const trade = [
-    ...(await tradeOf(books, 'purchase', wanted.months)),
-    ...(await tradeOf(books, 'sales', wanted.months)),
-  ];
+  const whole = await tradeOf(books, wanted.months);
+  const turned = await turnedWithin(whole, wanted.days);
+  const trade = turned.size > 0 ? await tradeOf(books, wanted.months, turned) : whole;
   const standing = await standingOf(trade, wanted);
   const imported = await importedGoods(books, trade);
   const rows = new Map<string, Row>();
@@ -83,11 +82,37 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
 
 type Traded = InvoicedTrade & { kind: InvoiceKind; who: FormPartner };
 
-async function tradeOf(books: Books, kind: InvoiceKind, months: Months | null): Promise<Traded[]> {
-  const whoIs = await formPartnersOf(books, kind);
-  const scope = { partners: null, hasNameless: true, tellsReverseCharge: true, months };
-  const trade = await invoicedTrade(books, kind, scope);
-  return trade.map((one) => ({ ...one, kind, who: whoIs(one.partner) }));
+/** The invoices of some partners day by day. */
+async function tradeOf(
+  books: Books,
+  months: Months | null,
+  byDay: ReadonlySet<string> = new Set(),
+): Promise<Traded[]> {
+  const all: Traded[] = [];
+  for (const kind of ['purchase', 'sales'] as const) {
+    const whoIs = await formPartnersOf(books, kind);
+    const scope = { partners: null, hasNameless: true, tellsReverseCharge: true, months };
+    for (const one of await invoicedTrade(books, kind, scope, byDay)) {
+      all.push({ ...one, kind, who: whoIs(one.partner) });
+    }
+  }
+  return all;
+}
+
+/** Who joined or left VAT within the period, as the import names him. Who charges it on all that he sells need not be asked. */
+async function turnedWithin(trade: Traded[], { first, last }: Wanted['days']): Promise<ReadonlySet<string>> {
+  const doubtful = trade.filter(
+    ({ kind, tip, vat, who, isDomestic }) =>
+      isDomestic &&
+      who.filed?.of === 'company' &&
+      (kind === 'sales' ? tip !== 'V' : tip !== 'C' && round2(vat) === 0),
+  );
+  const registrations = await registrationsOn(last, [...new Set(doubtful.map(({ who }) => who.id))]);
+  const isWithin = (day: string) => first < day && day <= last;
+  const turned = doubtful.filter(({ who }) =>
+    registrations.get(who.id)?.periods.some(({ from, to }) => isWithin(from) || isWithin(to)),
+  );
+  return new Set(turned.map(({ partner }) => partner));
 }
 
 /** Who is registered, and who is on cash VAT. */
@@ -99,7 +124,8 @@ interface Standing {
   silent: { cuiP: string; denP: string }[];
 }
 
-async function standingOf(trade: Traded[], { day, onCashVat }: Wanted): Promise<Standing> {
+async function standingOf(trade: Traded[], { days, onCashVat }: Wanted): Promise<Standing> {
+  // Who joined or left VAT within the period has proved it for these days alone.
   const dayOf = ({ who, day }: Traded) => `${day} ${who.id}`;
   const charging = new Set(
     trade.flatMap((one) =>
@@ -107,14 +133,14 @@ async function standingOf(trade: Traded[], { day, onCashVat }: Wanted): Promise<
     ),
   );
   const hasChargedVat = (one: Traded) => charging.has(dayOf(one));
-  // Nobody else charges VAT, or leaves it to the buyer; who does so today may have joined yesterday.
+  // Nobody else charges VAT, or leaves it to the buyer.
   const isProved = (one: Traded) =>
     one.tip === 'V' || one.tip === 'C' || (one.kind === 'purchase' && hasChargedVat(one));
   const companies = trade.filter(({ isDomestic, who }) => isDomestic && who.filed?.of === 'company');
   const doubtful = companies.filter((one) => !isProved(one));
   const asked = onCashVat ? companies.filter((one) => one.kind === 'purchase' || !isProved(one)) : doubtful;
   const codes = new Set(asked.map(({ who }) => who.id));
-  const registrations = await registrationsOn(day, [...codes]);
+  const registrations = await registrationsOn(days.last, [...codes]);
   const silent = new Map(
     doubtful.flatMap(({ who }) =>
       registrations.has(who.id) ? [] : [[who.id, { cuiP: who.id, denP: who.name }]],

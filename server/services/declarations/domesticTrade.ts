@@ -26,13 +26,13 @@ import {
 } from '../books/index.ts';
 import { partnersOf } from './bookedPartners.ts';
 import type { Operations } from './declaredOperations.ts';
-import { invoicedSums, type InvoicedLine, type InvoicedSum } from './invoicedSums.ts';
+import { invoicedSums, type InvoicedSum } from './invoicedSums.ts';
 import { ownRegistration } from './ownRegistration.ts';
 import { rateInPlaceOf } from './uncodedVat.ts';
 
 /** An import's domestic trade as a D394 declares it, for whoever sets one beside the other. */
 
-export interface DomesticSum extends Omit<InvoicedSum, 'part'> {
+export interface DomesticSum extends Omit<InvoicedSum, 'part' | 'detail'> {
   tip: D394Type;
   /** The VAT rate, 0 also for codes that nobody lists and for types without VAT. */
   cota: number;
@@ -85,56 +85,58 @@ export function growingScope() {
  * names them.
  */
 export async function domesticTrade(books: Books, kind: InvoiceKind, scope: Scope): Promise<DomesticSum[]> {
-  const sums = await sortedTrade(books, kind, scope, () => '');
+  const sums = await sortedTrade(books, kind, scope, (code) => d394TypeOf(kind, code) && '');
   return sums.flatMap(({ tip, isDomestic, isRegistered: _, code: __, day: ___, ...sum }) =>
     tip && isDomestic ? [{ ...sum, tip }] : [],
   );
 }
 
-/** All that is invoiced, by code and day, and whether it counts as such trade. */
+/** All that is invoiced, code by code, and whether it counts as such trade. */
 export interface InvoicedTrade extends Omit<DomesticSum, 'tip'> {
   code: string;
-  day: string;
   tip: D394Type | null;
   isDomestic: boolean;
-  /** Whether the firm itself was registered for VAT on that day: other invoices are never declared. */
+  /** Whether the firm itself was registered for VAT then: other invoices are never declared. */
   isRegistered: boolean;
+  /** Of partners whose invoices are told apart by it; else "". */
+  day: string;
 }
 
-export function invoicedTrade(books: Books, kind: InvoiceKind, scope: Scope): Promise<InvoicedTrade[]> {
-  return sortedTrade(books, kind, scope, ({ code, day }) => `${code}\0${day}`);
+export function invoicedTrade(
+  books: Books,
+  kind: InvoiceKind,
+  scope: Scope,
+  byDay: ReadonlySet<string>,
+): Promise<InvoicedTrade[]> {
+  return sortedTrade(books, kind, scope, (code) => code, byDay);
 }
 
-/** In parts that `partOf` tells apart beside type and rate. */
+/** In parts that `partOf` tells apart beside type and rate; what has none stays out. */
 async function sortedTrade(
   books: Books,
   kind: InvoiceKind,
   scope: Scope,
-  partOf: (line: InvoicedLine) => string,
+  partOf: (code: string) => string | null,
+  byDay?: ReadonlySet<string>,
 ): Promise<InvoicedTrade[]> {
   const rateOf = await ratesOfCodes(books);
   const partnerOf = await partnersOf(books, kind);
   const registration = await ownRegistration(books, scope.months);
-  const sorts = new Map<string, string>();
-  const sortOf = (code: string) => {
-    const tip = d394TypeOf(kind, code);
-    const isTaxed = isTaxedHere(code) || rateInPlaceOf(code) !== null;
-    return [tip ?? '', tip && hasVat(tip) ? rateOf(code) : 0, isTaxed ? 'taxed' : ''].join('\0');
-  };
-  const sums = await invoicedSums(
-    books,
-    kind,
-    (line) => {
-      let sort = sorts.get(line.code);
-      if (sort === undefined) sorts.set(line.code, (sort = sortOf(line.code)));
-      const isRegistered = registration?.isRegistered(line.day) ?? true;
-      return `${sort}\0${isRegistered ? 'registered' : ''}\0${partOf(line)}`;
+  const detailOf = (partner: string, day: string) =>
+    registration?.isRegistered(day) === false ? unregistered : byDay?.has(partner) ? day : '';
+  const sums = await invoicedSums(books, kind, {
+    partOf: (code) => {
+      const [tip, part] = [d394TypeOf(kind, code), partOf(code)];
+      const cota = tip && hasVat(tip) ? rateOf(code) : 0;
+      const isTaxed = isTaxedHere(code) || rateInPlaceOf(code) !== null;
+      return part === null ? null : [tip ?? '', cota, isTaxed ? 'taxed' : '', part].join('\0');
     },
-    scope.months,
-  );
-  return sums.map(({ part, ...sum }) => {
-    const [tip = '', cota, taxed, registered = '', code = '', day = ''] = part.split('\0');
-    const isRegistered = registered !== '';
+    months: scope.months,
+    ...((registration || byDay?.size) && { detail: { column: 'invoice.invoice_date', of: detailOf } }),
+  });
+  return sums.map(({ part, detail, ...sum }) => {
+    const [tip = '', cota, taxed, code = ''] = part.split('\0');
+    const isRegistered = detail !== unregistered;
     const { isRomanian, isFromUnion, isNamedIn, filedCode } = partnerOf(sum.partner);
     const isNamed = () =>
       scope.partners === null ||
@@ -146,14 +148,16 @@ async function sortedTrade(
     return {
       ...sum,
       code,
-      day,
       tip: (tip || null) as D394Type | null,
       cota: Number(cota),
       isDomestic,
       isRegistered,
+      day: isRegistered ? detail : '',
     };
   });
 }
+
+const unregistered = 'fără înregistrare';
 
 /** The type of operation under which an invoice line is declared; null for what is no domestic trade. */
 export function d394TypeOf(kind: InvoiceKind, taxCode: string): D394Type | null {

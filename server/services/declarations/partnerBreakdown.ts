@@ -188,7 +188,7 @@ async function unionTrade(
     triangular,
   }: { partnerOf: Partners; months: Months | null; triangular: PartnerEntry[] },
 ): Promise<PartnerEntry[]> {
-  return (await invoicedSums(books, kind, ({ code }) => code, months))
+  return (await invoicedSums(books, kind, { partOf: (code) => code, months }))
     .filter(({ partner, part: code, vat }) => partnerOf(partner).isFromUnion() && isUnionTrade(code, vat))
     .map(({ part: code, ...sum }) => {
       const entry = entryOf(partnerOf, { ...sum, vat: 0 });
@@ -203,7 +203,7 @@ async function unionTrade(
 
 function entryOf(
   partnerOf: Partners,
-  { partner, invoices, base, vat }: Omit<InvoicedSum, 'part'>,
+  { partner, invoices, base, vat }: Omit<InvoicedSum, 'part' | 'detail'>,
 ): PartnerEntry {
   const { cif, partener } = partnerOf(partner);
   return { cif, partener, nr_facturi: invoices.size, baza: base, tva: vat, partner_id: partner };
