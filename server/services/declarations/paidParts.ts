@@ -72,11 +72,11 @@ interface Debt {
 
 /** Money settles the invoice that it names, or one of that day and amount; else the oldest ones. */
 function settle(debts: Debt[], payments: Line[], before: number): void {
+  const byNumber = new Map(debts.flatMap((debt) => [...debt.documents].map((number) => [number, debt])));
+  const byAmount = groupedBy(debts, ({ day, whole }) => `${day} ${whole}`);
   let money = -before;
   for (const { owed, day, document } of payments) {
-    const debt =
-      debts.find(({ documents }) => documents.has(document)) ??
-      debts.find((one) => one.day === day && round2(one.left + owed) === 0);
+    const debt = byNumber.get(document) ?? byAmount.get(`${day} ${round2(-owed)}`)?.shift();
     const paid = Math.min(-owed, debt?.left ?? 0);
     if (debt && paid > 0) debt.left = round2(debt.left - paid);
     money -= owed + Math.max(0, paid);

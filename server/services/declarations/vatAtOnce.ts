@@ -35,7 +35,8 @@ export async function vatBookedAtOnce(
     groupedBy(invoiced, ({ entry }) => entry),
     ([entry, sums]) => {
       const atOnce = (booked.get(entry)?.[kind].vat ?? 0) - sumOf(movedIn.get(entry) ?? [], 'vat');
-      const part = Math.min(1, Math.max(0, atOnce / sumOf(sums, 'vat')));
+      const all = sumOf(sums, 'vat');
+      const part = all === 0 ? 0 : Math.min(1, Math.max(0, atOnce / all));
       return sums.map((sum) => ({ ...sum, vat: sum.vat * part * paidPart(entry, sum.partner) }));
     },
   )
