@@ -17,7 +17,7 @@ test('a code that two families use has the tips of its category', () => {
   expect(supplier).toContain('inactiv');
   expect(tipsOf('ANAF-001', 'Teste ANAF')).not.toBe(supplier);
   expect(tipsOf('TAXTYPE-001', 'Verificare ANAF')).toBe(tipsOf('TAXTYPE-001'));
-  expect(tipsOf('CNT-001', 'Conturi eronate')).toBe('');
+  expect(tipsOf('PAY-001', 'Plăți')).toBe('');
 });
 
 test.each([
@@ -53,7 +53,7 @@ test('blocks close the details of errors and warnings that have none yet', () =>
   addResult(results, 'Jurnal', 'b', 'JRN-001', 'avertisment');
   addResult(results, 'Jurnal', 'c', 'JRN-001', 'info', 'Text');
   addResult(results, 'Jurnal', 'd', 'JRN-001', 'eroare', '<div class="cv-tips">');
-  addResult(results, 'Jurnal', 'e', 'CNT-001', 'eroare', 'Text');
+  addResult(results, 'Jurnal', 'e', 'PAY-001', 'eroare', 'Text');
   addResult(results, 'Jurnal', 'f', null, 'eroare', 'Text');
 
   enrichResultsWithTips(results);

@@ -56,6 +56,9 @@ export const accountRules = rulesOf({
     category: 'Erori contabile',
     law: accountingRules,
     allClear: { title: 'Niciun sold scris cu minus în balanță', law: accountingRules },
+    tips: [
+      'Un sold nu se scrie cu minus: treceți-l pe cealaltă parte (un debit de −100 este un credit de 100) și căutați înregistrarea care l-a întors, de pildă un storno pus de două ori.',
+    ],
   },
   'SNC-001': {
     finds: 'Conturi de TVA, cheltuieli sau venituri rămase cu sold, deși se închid la sfârșitul lunii.',

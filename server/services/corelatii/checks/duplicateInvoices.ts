@@ -24,12 +24,18 @@ export const duplicateRules = rulesOf({
     category: 'Facturi dublate',
     law: recordedTwice,
     allClear: { title: 'Nu s-au detectat facturi dublate' },
+    tips: [
+      'Comparați documentele. Dacă este aceeași factură, ștergeți înregistrarea în plus și corectați TVA dedusă și declarațiile lunii; dacă nu, corectați numărul greșit.',
+    ],
   },
   'DUB-002': {
     finds: 'Facturi de vânzare care apar de mai multe ori.',
     needs: 'documents',
     category: 'Facturi dublate',
     law: recordedTwice,
+    tips: [
+      'Comparați documentele. Dacă este aceeași factură, ștergeți înregistrarea în plus și corectați TVA colectată și declarațiile lunii; dacă nu, corectați numărul greșit.',
+    ],
   },
 });
 

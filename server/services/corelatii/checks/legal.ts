@@ -13,6 +13,9 @@ export const legalRules = rulesOf({
     title: 'CUI invalid',
     law: 'OUG 44/2008; Legea 26/1990',
     allClear: { title: 'CUI cu format valid', law: 'OUG 44/2008' },
+    tips: [
+      'Corectați codul fiscal în <strong>datele firmei</strong> din programul de contabilitate și exportați din nou fișierul.',
+    ],
   },
   'LEG-002': {
     finds: 'Denumirea firmei lipsește din antetul fișierului.',
@@ -20,6 +23,9 @@ export const legalRules = rulesOf({
     category: 'Legislație',
     title: 'Lipsă denumire firmă',
     law: fileFormat,
+    tips: [
+      'Completați denumirea din certificatul de înregistrare în <strong>datele firmei</strong> din program și exportați din nou fișierul.',
+    ],
   },
   'LEG-003': {
     finds: 'Perioada fiscală lipsește din antetul fișierului.',
@@ -28,6 +34,7 @@ export const legalRules = rulesOf({
     title: 'Perioadă fiscală nedefinită',
     law: fileFormat,
     allClear: { title: 'Perioadă fiscală definită corect', law: 'D.406 ANAF' },
+    tips: ['Alegeți luna sau trimestrul la exportul declarației și generați din nou fișierul.'],
   },
   'LEG-004': {
     finds: 'Conturi al căror simbol nu respectă planul de conturi.',
@@ -56,6 +63,9 @@ export const legalRules = rulesOf({
       title: 'Facturile de achiziție au număr și dată',
       law: 'Cod Fiscal art.319',
     },
+    tips: [
+      'Completați numărul și data de pe document la facturile care nu le au, apoi exportați din nou fișierul.',
+    ],
   },
   'LEG-007': {
     finds: 'Fișierul nu are una dintre secțiunile pe care le cere tipul lui, sau o are fără facturile emise.',

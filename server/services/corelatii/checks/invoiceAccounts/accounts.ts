@@ -9,6 +9,9 @@ export const invoiceAccountRules = rulesOf({
     category: 'Conturi eronate',
     law: 'D.406 ANAF - Structura GeneralLedgerAccounts',
     allClear: { title: 'Toate conturile din facturi există în planul de conturi', law: 'D.406 ANAF' },
+    tips: [
+      'Adăugați contul în planul de conturi al programului sau corectați-l pe linia facturii, apoi exportați din nou fișierul.',
+    ],
   },
   'CNT-002': {
     finds: 'Linii de factură pe același cont cu cel al partenerului.',
@@ -16,6 +19,9 @@ export const invoiceAccountRules = rulesOf({
     category: 'Conturi eronate',
     laws: sections,
     allClear: { title: 'Conturile liniilor diferă de contul partenerului' },
+    tips: [
+      'Treceți pe linie contul a ceea ce s-a cumpărat sau s-a vândut: contul partenerului stă numai în antetul facturii.',
+    ],
   },
   'CNT-003': {
     finds: 'Facturi de cumpărare înregistrate pe un cont de venituri.',
@@ -23,6 +29,9 @@ export const invoiceAccountRules = rulesOf({
     category: 'Conturi eronate',
     law: sections.purchase,
     allClear: { title: 'Niciun cont de venit pe facturi cumpărare (debit)' },
+    tips: [
+      'Mutați linia pe contul cheltuielii sau al bunului cumpărat. O reducere primită stă pe <strong>creditul</strong> conturilor <code>609</code> sau <code>767</code>.',
+    ],
   },
   'CNT-019': {
     finds: 'Facturi de vânzare pe conturi de cheltuieli sau de cumpărare pe conturi de venituri.',
@@ -30,6 +39,10 @@ export const invoiceAccountRules = rulesOf({
     category: 'Conturi eronate',
     laws: sections,
     allClear: { title: 'Fără venituri pe achiziții și fără cheltuieli pe vânzări' },
+    tips: [
+      'Mutați linia pe un cont potrivit facturii: cheltuieli sau stocuri la cumpărare, venituri la vânzare.',
+      'La o cheltuială refacturată, venitul stă pe <code>704</code> sau <code>708</code>, iar cheltuiala rămâne pe factura primită.',
+    ],
   },
 });
 

@@ -24,6 +24,9 @@ export const invoiceAmountRules = rulesOf({
     category: 'Conturi eronate',
     law: sections.purchase,
     allClear: { title: 'Sume în lei conform cursului pe facturi cumpărare' },
+    tips: [
+      'Comparați cu factura cursul, suma în valută și suma în lei și corectați-o în program pe cea greșită.',
+    ],
   },
   'CNT-005': {
     finds: 'Facturi în lei cu un curs valutar diferit de 1.',
@@ -31,6 +34,9 @@ export const invoiceAmountRules = rulesOf({
     category: 'Conturi eronate',
     law: sections.purchase,
     allClear: { title: 'Fără curs valutar pe facturi cumpărare RON' },
+    tips: [
+      'Ștergeți cursul de pe factură. Dacă ea este de fapt în valută, corectați moneda și suma în valută.',
+    ],
   },
   'CNT-006': {
     finds: 'Linii de factură la care cantitatea înmulțită cu prețul nu dă valoarea.',
@@ -38,12 +44,18 @@ export const invoiceAmountRules = rulesOf({
     category: 'Conturi eronate',
     laws: sections,
     allClear: { title: 'Valoare = cantitate × preț pe facturi' },
+    tips: [
+      'Comparați linia cu factura: prețul poate fi cu TVA, sau o reducere poate fi scăzută numai din valoare. Corectați linia și exportați din nou fișierul.',
+    ],
   },
   'CNT-013': {
     finds: 'Linii din jurnal în valută a căror valoare în lei nu corespunde cursului.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'Sume în lei conform cursului pe debit în jurnal' },
+    tips: [
+      'Verificați cursul și suma în valută ale notei. Diferența dintre cursul facturii și cel al plății se înregistrează pe <code>665</code> sau <code>765</code>.',
+    ],
   },
 });
 

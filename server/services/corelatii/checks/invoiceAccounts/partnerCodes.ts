@@ -10,24 +10,32 @@ export const partnerCodeRules = rulesOf({
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'Niciun ID de furnizor cu prefix de client în jurnal' },
+    tips: [
+      'Corectați codul din <strong>fișa furnizorului</strong> (la firmele românești, <code>00</code> urmat de CUI) și exportați din nou fișierul.',
+    ],
   },
   'CNT-008': {
     finds: 'Linii din jurnal fără niciun partener: codul furnizorului și cel al clientului sunt goale sau 0.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'ID furnizor sau client completat în jurnal' },
+    tips: [
+      'Alegeți partenerul pe linia notei și exportați din nou fișierul; unde nota nu are niciunul, programul trebuie să scrie codul propriei firme.',
+    ],
   },
   'CNT-009': {
     finds: 'Plăți către furnizori care poartă codul firmei în locul celui al furnizorului.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'Fără ID propriu la plăți către furnizori (cont 40x)' },
+    tips: ['Alegeți furnizorul pe nota de plată, în locul propriei firme, și exportați din nou fișierul.'],
   },
   'CNT-010': {
     finds: 'Încasări de la clienți care poartă codul firmei în locul celui al clientului.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'Fără ID propriu la încasări de la clienți (cont 41x)' },
+    tips: ['Alegeți clientul pe nota de încasare, în locul propriei firme, și exportați din nou fișierul.'],
   },
 });
 

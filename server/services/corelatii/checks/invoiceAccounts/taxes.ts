@@ -25,12 +25,16 @@ export const invoiceTaxRules = rulesOf({
     category: 'TaxCode eronat',
     law: sections.journal,
     allClear: { title: 'TaxType completat pe conturi de venit' },
+    tips: [
+      'Completați tipul taxei pe linia de venit: <code>300</code> pentru TVA, <code>000</code> unde nu se aplică nicio taxă.',
+    ],
   },
   'CNT-012': {
     finds: 'Venituri din jurnal fără codul taxei (TaxCode).',
     category: 'TaxCode eronat',
     law: sections.journal,
     allClear: { title: 'TaxCode completat pe conturi de venit' },
+    tips: ['Completați pe linia de venit codul de taxă al operațiunii, același ca pe factură.'],
   },
   'CNT-014': {
     finds:
@@ -38,24 +42,36 @@ export const invoiceTaxRules = rulesOf({
     category: 'TaxCode eronat',
     law: sections.journal,
     allClear: { title: 'TaxCode corect pe conturi 401/4111' },
+    tips: [
+      'Scoateți codul de taxă de pe linia clientului sau a furnizorului și puneți-l pe linia de venit ori de cheltuială a aceleiași note.',
+    ],
   },
   'CNT-015': {
     finds: 'Linii din jurnal al căror cod de taxă nu se potrivește cu un tip de taxă care începe cu 3.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'TaxCode consistent cu TaxType 3xx' },
+    tips: [
+      'Potriviți codul cu tipul taxei: la TVA, codul începe cu 3; un cod al altei taxe cere tipul acelei taxe.',
+    ],
   },
   'CNT-016': {
     finds: 'Tipul de taxă 301 sau 302 folosit pe alte conturi decât 4423 și 4424.',
     category: 'Conturi eronate',
     law: sections.journal,
     allClear: { title: 'TaxType 301/302 corect asociat la 4423/4424' },
+    tips: [
+      'Puneți pe linia semnalată tipul <code>300</code>: 301 și 302 arată numai TVA de plată și TVA de recuperat.',
+    ],
   },
   'CNT-017': {
     finds: 'Cont de venituri/cheltuieli cu TaxCode 000000 (cod de taxă lipsă) în jurnal.',
     category: 'TaxCode eronat',
     law: sections.journal,
     allClear: { title: 'TaxCode completat pe conturi venituri/cheltuieli (jurnal)' },
+    tips: [
+      'Alegeți codul de taxă al cotei sau al scutirii de pe factură: și operațiunile scutite sau neimpozabile au coduri ale lor.',
+    ],
   },
   'CNT-018': {
     finds: 'Linii de factură pe conturi de venituri sau cheltuieli cu TaxCode 000000 (cod de taxă lipsă).',
@@ -63,6 +79,9 @@ export const invoiceTaxRules = rulesOf({
     category: 'TaxCode eronat',
     laws: sections,
     allClear: { title: 'TaxCode completat pe conturi venituri/cheltuieli (facturi)' },
+    tips: [
+      'Alegeți codul de taxă al cotei sau al scutirii de pe factură: și operațiunile scutite sau neimpozabile au coduri ale lor.',
+    ],
   },
 });
 

@@ -25,6 +25,9 @@ export const cashRules = rulesOf({
     category: 'Sold casă zilnic',
     law: 'Decretul 209/1976 - Regulamentul operațiunilor de casă',
     allClear: { law: 'Decretul 209/1976' },
+    tips: [
+      'Căutați o încasare neînregistrată sau trecută cu o dată mai târzie, ori o plată trecută prea devreme: din casă nu se poate plăti ce nu există în ea.',
+    ],
   },
   'CSZ-002': {
     finds: 'Zile în care soldul casei trece de plafonul legal și nu este depus la bancă.',
@@ -39,11 +42,17 @@ export const cashRules = rulesOf({
     category: 'Plăți cash peste limită',
     law: `${cashPerPartner.law} art.1 - Plafonul plăților în numerar`,
     allClear: { title: 'Nicio operațiune cash cu firme peste plafonul zilnic', law: cashPerPartner.law },
+    tips: [
+      'Verificați pe documente dacă suma a fost plătită chiar în numerar. Dacă da, faceți prin bancă plățile următoare care trec de plafon.',
+    ],
   },
   'PCL-002': {
     finds: 'Încasări în numerar peste plafonul legal (Legea 70/2015).',
     category: 'Plăți cash peste limită',
     law: `${cashPerPartner.law} art.1 - Plafonul încasărilor în numerar`,
+    tips: [
+      'Verificați pe documente dacă suma a intrat chiar în numerar, nu prin card sau bancă. Dacă da, cereți prin bancă încasările următoare care trec de plafon.',
+    ],
   },
 });
 

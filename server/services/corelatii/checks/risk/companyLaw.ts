@@ -22,12 +22,18 @@ export const companyLawRules = rulesOf({
     title: 'Active nete sub 50% din capitalul social',
     law: `${legalLimits.netAssets.law} + art.69¹ — Active nete, dividende, dizolvare`,
     allClear: { title: 'Active nete vs. capital social', law: legalLimits.netAssets.law },
+    tips: [
+      'Verificați calculul după situațiile financiare aprobate și convocați AGA. Activele nete cresc, de exemplu, prin aporturi sau prin transformarea datoriilor față de asociați în capital.',
+    ],
   },
   'AFR-011': {
     finds: 'Dividende distribuite deși activele nete sunt sub capitalul social.',
     ...companyLaw,
     title: 'Dividende distribuite cu active nete sub capitalul social',
     law: 'Legea 31/1990 art.67²·³ — Condiții distribuire dividende',
+    tips: [
+      'Opriți distribuirea de dividende până când activele nete trec din nou de capitalul social și de rezervele legale, iar ce s-a plătit în plus recuperați de la asociați.',
+    ],
   },
   'AFR-015': {
     finds: 'Capital social sub minimul cerut pentru cifra de afaceri a firmei.',

@@ -18,6 +18,7 @@ export const deductibilityRules = rulesOf({
   'CDL-002': {
     finds: 'Sponsorizări, care se scad din impozit numai într-o limită.',
     ...limited,
+    status: 'avertisment',
     law: `${sponsorship.law} - Sponsorizări`,
   },
   'CDL-003': {

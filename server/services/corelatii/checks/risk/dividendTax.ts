@@ -22,6 +22,9 @@ export const dividendTaxRules = rulesOf({
     needs: 'whole ledger',
     category: 'Alerte fiscale',
     law: lawOf(dividendTax.law),
+    tips: [
+      'Verificați dacă impozitul a fost reținut la distribuire sau la plată (<code>457 = 446</code>). Dacă lipsește, înregistrați-l, declarați-l și virați-l cu accesoriile lui.',
+    ],
   },
 });
 

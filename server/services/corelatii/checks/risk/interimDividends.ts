@@ -22,6 +22,9 @@ export const interimDividendRules = rulesOf({
     category: 'Alerte Legea 31/1990',
     title: 'Dividende interimare peste profitul existent',
     law: 'Legea 31/1990 art.67^1 - Dividende interimare',
+    tips: [
+      'Comparați suma repartizată cu profitul din situațiile financiare interimare: ce trece de el se restituie de către asociați.',
+    ],
   },
 });
 
