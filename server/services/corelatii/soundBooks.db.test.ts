@@ -457,6 +457,16 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       wrong: (file) => rentFrom(file, { 'Marin Ana': 3000, 'Pop Ion': 2600 }),
     },
     {
+      rule: 'CIP-001',
+      name: 'the same from somebody without a code',
+      sound: (file) =>
+        file.post([debit('641', 5000), credit('421', 5000), debit('612', 3000), credit('462', 3000)]),
+      wrong(file) {
+        file.post([debit('641', 5000), credit('421', 5000)]);
+        for (const rent of [3000, 2600]) file.post([debit('612', rent), credit('462', rent)]);
+      },
+    },
+    {
       rule: 'ALR-011',
       name: 'a lease begins, or is valued anew',
       sound(file) {

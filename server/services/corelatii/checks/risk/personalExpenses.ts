@@ -183,26 +183,38 @@ async function indicators(run: Run, total: number): Promise<Sign[]> {
  * for its premises.
  */
 async function rentOfPremises(run: Run): Promise<number> {
-  const identityOf = await run.books.suppliers.identities();
-  const rents = [...(await rentsByLandlord(run))];
-  const isLetByCompany = rents.some(([landlord]) => identityOf(landlord).isCompany);
+  const landlords = await landlordsOf(run);
+  const isLetByCompany = landlords.some(({ isCompany }) => isCompany);
   if (isLetByCompany || (await isInUse(run.books, '212'))) return letByCompanies(run);
-  return Math.max(0, ...rents.map(([, amount]) => amount));
+  return Math.max(0, ...landlords.map(({ rent }) => rent));
 }
 
-/** By the partner who is owed or paid as much in the same entry; "" where that may be one of several. */
-async function rentsByLandlord({ db, importId }: Run): Promise<Map<string, number>> {
+interface Landlord {
+  isCompany: boolean;
+  rent: number;
+}
+
+interface Credit {
+  entry: number;
+  account_id: string;
+  partner: string | null;
+  amount: number;
+}
+
+/** Those who are owed or paid as much as the rent in the same entry; whom nobody can tell may be a company. */
+async function landlordsOf({ db, importId, books }: Run): Promise<Landlord[]> {
   const posted = await db.all<{ entry: number; amount: number }>(
     `SELECT tranzactie_id AS entry, debit_amount AS amount FROM transaction_lines
      WHERE import_id = ? AND ${prefixCondition('account_id', ['612'])} AND debit_amount <> 0
        AND tranzactie_id IS NOT NULL`,
     [importId],
   );
-  const rents = new Map<string, number>();
+  const [names, identityOf] = [await books.suppliers.names(), await books.suppliers.identities()];
+  const landlords = new Map<string, Landlord>();
   for (const part of slicesOf(posted, 500)) {
-    const credits = await db.all<{ entry: number; partner: string | null; amount: number }>(
-      `SELECT tranzactie_id AS entry, supplier_id AS partner, credit_amount AS amount FROM transaction_lines
-       WHERE tranzactie_id IN (${placeholders(part)}) AND credit_amount <> 0
+    const credits = await db.all<Credit>(
+      `SELECT tranzactie_id AS entry, account_id, supplier_id AS partner, credit_amount AS amount
+       FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)}) AND credit_amount <> 0
          AND ${prefixCondition('account_id', ['40', '46', '5'])}`,
       part.map(({ entry }) => entry),
     );
@@ -211,13 +223,17 @@ async function rentsByLandlord({ db, importId }: Run): Promise<Map<string, numbe
       const [first, ...others] = byEntry.get(entry) ?? [];
       // The month's closing in red owes nothing to anybody.
       if (!first) continue;
-      const equal = [first, ...others].find((one) => one.amount === amount);
       const isOnly = others.every(({ partner }) => partner === first.partner);
-      const landlord = (equal ?? (isOnly ? first : null))?.partner ?? '';
-      rents.set(landlord, (rents.get(landlord) ?? 0) + amount);
+      const owed = [first, ...others].find((one) => one.amount === amount) ?? (isOnly ? first : undefined);
+      const partner = owed?.partner ?? '';
+      // Companies are suppliers. Sundry creditors need no code: the same rent tells the same landlord.
+      const isSundry = owed?.account_id.startsWith('46') && !names.has(partner);
+      const key = isSundry ? `${owed?.account_id} ${Math.abs(amount)}` : partner;
+      const known = landlords.get(key) ?? { isCompany: !isSundry && identityOf(partner).isCompany, rent: 0 };
+      landlords.set(key, { ...known, rent: known.rent + amount });
     }
   }
-  return rents;
+  return [...landlords.values()];
 }
 
 /**
