@@ -36,17 +36,11 @@ export async function compareSales(run: Run): Promise<ComparedSales> {
   const { groups, groupOf, postsInvoice } = await run.books.postedInvoices();
   const { posted, entries, awaitedIn, fallenDue } = await postedVat(run, groupOf, postsInvoice);
   const { byGroup, unposted } = await invoicedVat(run, groups.sales);
+  shareFallenDue(fallenDue, awaitedIn, byGroup, posted, run);
   const isTold = groups.sales.size > unposted.size;
   const differing = new Map<number, Omit<PostedSales, 'sales'>>();
   const isEqual = ({ amount, line_count }: InvoicedVat, inJournal: number) =>
     isRounding(amount - inJournal, line_count, run);
-  let left = fallenDue;
-  for (const group of awaitedIn) {
-    const missing = round2((byGroup.get(group)?.amount ?? 0) - (posted.get(group) ?? 0));
-    if (missing <= 0 || round2(missing - left) > run.tolerance) continue;
-    posted.set(group, (posted.get(group) ?? 0) + missing);
-    left -= missing;
-  }
   const owedByBuyer = await run.books.vatOwedByBuyer();
   const postedFor = (group: number, sum: InvoicedVat) => {
     const all = posted.get(group) ?? 0;
@@ -90,6 +84,27 @@ export async function compareSales(run: Run): Promise<ComparedSales> {
   }
   compared.worst = compared.worst.sort((a, b) => b.difference - a.difference).slice(0, 10);
   return compared;
+}
+
+/**
+ * What was delivered earlier owes its VAT once it is invoiced. An entry of its own may say so without naming the invoice:
+ * it is that of those whose VAT it covers.
+ */
+function shareFallenDue(
+  fallenDue: number,
+  awaitedIn: ReadonlySet<number>,
+  invoiced: ReadonlyMap<number, InvoicedVat>,
+  posted: Map<number, number>,
+  { tolerance }: Run,
+): void {
+  let left = fallenDue;
+  for (const group of awaitedIn) {
+    const known = posted.get(group) ?? 0;
+    const missing = round2((invoiced.get(group)?.amount ?? 0) - known);
+    if (missing <= 0 || (missing > left && exceeds(missing - left, tolerance))) continue;
+    posted.set(group, known + missing);
+    left -= missing;
+  }
 }
 
 /**
