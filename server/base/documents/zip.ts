@@ -1,5 +1,4 @@
 import { PassThrough, pipeline, Readable } from 'node:stream';
-import { buffer } from 'node:stream/consumers';
 import { finished } from 'node:stream/promises';
 import { fromBufferPromise } from 'yauzl';
 import { ZipFile } from 'yazl';
@@ -52,7 +51,13 @@ export async function* zipEntries(
   for await (const entry of zip.eachEntry()) {
     if (entry.fileName.endsWith('/')) continue;
     if (entry.uncompressedSize > limit) throw tooLarge(entry.fileName);
-    yield { name: entry.fileName, content: await buffer(await zip.openReadStreamPromise(entry)) };
+    const content = Buffer.allocUnsafe(entry.uncompressedSize);
+    let length = 0;
+    // The reader sees to it that no more comes than the entry has told.
+    for await (const part of await zip.openReadStreamPromise(entry)) {
+      length += (part as Buffer).copy(content, length);
+    }
+    yield { name: entry.fileName, content: content.subarray(0, length) };
   }
 }
 

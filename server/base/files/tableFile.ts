@@ -6,6 +6,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { placesFor } from '../work/background.ts';
+import { decodedInTurns } from './longText.ts';
 import type { Caller } from '../work/fairLine.ts';
 
 /** A cell as it is stored: a number stays one, an empty cell is null. */
@@ -28,8 +29,8 @@ async function tableOf(bytes: Uint8Array): Promise<TableCell[][] | null> {
   // Compressed, of the older kind, or of the oldest.
   const isWorkbook = /^(?:PK|\xd0\xcf)/.test(start) || (bytes[0] === 9 && Number(bytes[1]) < 9);
   try {
-    if (!isPage && !isWorkbook) return await separatedRows(decoded(bytes));
-    const rows = await firstSheet(isPage ? decoded(bytes) : bytes);
+    if (!isPage && !isWorkbook) return await separatedRows(await decoded(bytes));
+    const rows = await firstSheet(isPage ? await decoded(bytes) : bytes);
     if (rows && rows.length > mostRows) throw tooManyRows();
     return rows;
   } catch (error) {
@@ -166,12 +167,12 @@ const reader = `
 `;
 
 /** Without a byte-order mark it is UTF-8, or else the code page of Romanian Windows. */
-function decoded(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+async function decoded(bytes: Uint8Array): Promise<string> {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return decodedInTurns(bytes, new TextDecoder('utf-16le'));
   try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+    return await decodedInTurns(bytes, new TextDecoder('utf-8', { fatal: true }));
   } catch {
-    return new TextDecoder('windows-1250').decode(bytes);
+    return decodedInTurns(bytes, new TextDecoder('windows-1250'));
   }
 }
 

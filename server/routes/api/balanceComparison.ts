@@ -3,11 +3,13 @@ import type { BalanceComparisonRoutes } from '../../../contract/balanceCompariso
 import { readTable } from '../../base/files/tableFile.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
-import { givingWay } from '../../utils/eventLoop.ts';
+import { givingWay, turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { slicesOf } from '../../utils/lists.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf } from '../frame/fields.ts';
+import { withLongLists } from '../frame/lists.ts';
 import { ownImport } from '../frame/ownership.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
@@ -18,13 +20,20 @@ export const balanceComparisonRoutes = routesOf<BalanceComparisonRoutes>({
     uploadSingle('file'),
     failingAs('Compare Balanta', (request) =>
       withUploads(request, async (files) => {
-        const comparison = await compareWithList(request, files[0]);
+        const { differences, ...comparison } = await compareWithList(request, files[0]);
         await removeUploads(files);
-        return comparison;
+        return withLongLists(comparison, { differences: inParts(differences) });
       }),
     ),
   ],
 });
+
+async function* inParts<One>(list: One[]): AsyncGenerator<One[]> {
+  for (const part of slicesOf(list, 2000)) {
+    yield part;
+    await turnOfEventLoop();
+  }
+}
 
 async function compareWithList(
   request: RequestTo<'POST /imports/:id/compare-balanta'>,

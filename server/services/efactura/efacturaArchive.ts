@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { zipEntries } from '../../base/documents/zip.ts';
+import { decodedInTurns } from '../../base/files/longText.ts';
 import { settings } from '../../config/settings.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -29,7 +30,7 @@ export async function readInvoiceXml(
 /** The first XML that is not the tax authority's signature; null when the ZIP holds none. */
 export async function invoiceXmlIn(archive: Buffer): Promise<string | null> {
   for await (const { name, content } of zipEntries(archive, largestXml)) {
-    if (/\.xml$/i.test(name) && !/semnatura/i.test(name)) return content.toString('utf8');
+    if (/\.xml$/i.test(name) && !/semnatura/i.test(name)) return decodedInTurns(content);
   }
   return null;
 }

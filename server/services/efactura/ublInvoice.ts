@@ -1,6 +1,7 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { InvoiceContent, InvoiceParty } from '../../../contract/efactura.ts';
 import { parseLongXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
+import { inTurns } from '../../utils/longLists.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { round2 } from '../../utils/money.ts';
 
@@ -65,7 +66,7 @@ export async function parseUblInvoiceFull(xml: string): Promise<InvoiceContent |
     client: partyDetails(child(content, 'AccountingCustomerParty')),
     iban: firstOf(payments, 'PayeeFinancialAccount', 'ID'),
     note: textsOf(all(content, 'Note')).join(' · '),
-    linii: linesOf(content),
+    linii: await linesOf(content),
     tva: vatTotals(content)
       .flatMap((total) => all(total, 'TaxSubtotal'))
       .map((part) => ({
@@ -111,13 +112,14 @@ function vatTotals(content: XmlElement): XmlElement[] {
   );
 }
 
-function linesOf(content: XmlElement): InvoiceContent['linii'] {
-  const lines = all(content, 'InvoiceLine');
-  return (lines.length > 0 ? lines : all(content, 'CreditNoteLine')).map((line) => {
+async function linesOf(content: XmlElement): Promise<InvoiceContent['linii']> {
+  const invoiced = all(content, 'InvoiceLine');
+  const lines: InvoiceContent['linii'] = [];
+  await inTurns(invoiced.length > 0 ? invoiced : all(content, 'CreditNoteLine'), (line) => {
     const quantity = child(line, 'InvoicedQuantity') ?? child(line, 'CreditedQuantity');
     const item = child(line, 'Item');
     const category = child(item, 'ClassifiedTaxCategory');
-    return {
+    lines.push({
       id: txt(line, 'ID'),
       denumire: txt(item, 'Name'),
       descriere: txt(item, 'Description'),
@@ -126,8 +128,9 @@ function linesOf(content: XmlElement): InvoiceContent['linii'] {
       pret_unitar: unitPrice(child(line, 'Price')),
       valoare: num(line, 'LineExtensionAmount'),
       cota_tva: category ? num(category, 'Percent') : null,
-    };
+    });
   });
+  return lines;
 }
 
 /** Some prices are those of a hundred or a thousand pieces. */
