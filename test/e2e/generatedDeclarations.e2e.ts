@@ -6,7 +6,7 @@ import { settings } from '../../server/config/settings.ts';
 import { firmNamed, firms } from '../fixtures/firms.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { soundFile } from '../fixtures/soundBooks/index.ts';
-import { smallFiles, smallFirmsAtAnaf } from '../fixtures/soundBooks/small/index.ts';
+import { smallFiles, smallFirms, smallFirmsAtAnaf } from '../fixtures/soundBooks/small/index.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
@@ -79,6 +79,27 @@ test('what only the declarant knows of a D394 is chosen beside its operations, a
   await page.getByText(/Completați la „Date declarant”: .*„Codul celui care întocmește”/).waitFor();
   await lookAt(page, 'generare-d394-refuzat');
   expect(faults.filter((fault) => !fault.includes('409'))).toEqual([]);
+});
+
+test('a firm that joined VAT within the month sees which days are declared, and leaves imported goods out', async () => {
+  const [file = expect.fail()] = smallFiles('importer');
+  const supplier = 'Formosa Cycle Works Co';
+  const lines = [{ account_id: '371', amount: 900, tax_code: '301104' }];
+  file.purchase({ supplier, invoice_date: '2025-10-20', lines });
+  const own = anaf.firms.find(({ code }) => code === smallFirms.importer.code) ?? expect.fail();
+  own.vat = { from: '2025-10-06' };
+  const { page, faults } = await open('generare-d394', {}, file);
+  await page.getByText('în zilele 06.10.2025 – 31.10.2025').waitFor();
+  await page.getByText('Din zile fără înregistrare în scopuri de TVA').first().waitFor();
+  const operations = page.getByRole('region', { name: 'Operațiuni', exact: true });
+  await operations.getByText(supplier).waitFor();
+  const choice = page.getByLabel(`Se declară bunurile de la ${supplier}`);
+  await lookAt(page, 'generare-d394-zile');
+  await choice.scrollIntoViewIfNeeded();
+  await choice.selectOption('Nu, sunt importate');
+  await operations.getByText(supplier).waitFor({ state: 'detached' });
+  await lookAt(page, 'generare-d394-importuri');
+  expect(faults).toEqual([]);
 });
 
 test('the page fits a phone', async () => {

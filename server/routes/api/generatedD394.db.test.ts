@@ -171,10 +171,12 @@ test('what is done decides about the rest, and what has no place is named', asyn
     supplier('Hotel am Markt GmbH', '01DE811204573', 'DE');
     supplier('Moeder BV', '01NL862417909B01', 'NL');
     supplier('Cloud Inc', '02US99', 'US');
+    supplier('Jones Mary', '06US0000000021', 'US');
     one.purchase({ supplier: 'Atelier Mic PFA', ...lineOf(200, '308302') });
     one.purchase({ supplier: 'Anticariat Alt SRL', ...lineOf(300, '308302', 'Scrin vechi') });
     one.purchase({ supplier: 'Pop Ion', ...lineOf(400, '308302', 'Porumb boabe') });
     one.purchase({ supplier: 'Dachbau GmbH', ...lineOf(5000, '300501', 'Acoperiș') });
+    one.purchase({ supplier: 'Jones Mary', ...lineOf(70, '300501', 'Traducere') });
     one.purchase({ supplier: 'Hotel am Markt GmbH', ...lineOf(600, '308302', 'Cazare') });
     one.purchase({ supplier: 'Moeder BV', ...lineOf(900, '308303', 'Dobândă') });
     one.purchase({ supplier: 'Cloud Inc', ...lineOf(90, '300701', 'Abonament') });
@@ -190,6 +192,7 @@ test('what is done decides about the rest, and what has no place is named', asyn
   expect(shown).toEqual([
     'Atelier Mic PFA N 2 0 200 0 1 ',
     'Dachbau GmbH C 3 19 5000 950  ',
+    'Jones Mary C 4 19 70 13  ',
     'Pop Ion N 2 0 400 0 2 1005',
     'Client Plătitor SRL LS 1 0 700 0  ',
   ]);
