@@ -161,7 +161,9 @@ test('errors of comparisons are named wherever those of the import are, and outl
   const saft = { name: 'd406.xml', content: soundXml('services', '2025-08') };
   const vatReturn = { name: 'd300.xml', content: d300({ ...company, root: { R9_1: 30_750, R9_2: 6458 } }) };
   await upload(saft, vatReturn, { name: 'd394.xml', content: declaration });
+  // Older comparisons kept nothing of the declaration, which may have gone.
   await getDatabase().run('DELETE FROM d394_imports WHERE user_id = ?', [userId]);
+  await getDatabase().run('DELETE FROM compared_operations');
   const importId = (await uploadsTo(base, token).run('/api/upload', 'saftFile', saft)).result?.import.id;
 
   for (const [size, name] of [
