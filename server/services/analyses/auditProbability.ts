@@ -6,6 +6,7 @@ import { figuresOfPeriod, periodOfImport } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { PRAG_ACTIVITATE } from '../corelatii/checks/risk/completeness.ts';
 import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
+import { earningsOf } from './earnings.ts';
 import { firstFindings } from './findings.ts';
 import { countsOf } from './riskScore.ts';
 import { purposeOf } from '../corelatii/purpose.ts';
@@ -73,12 +74,9 @@ async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
     ) > 0;
   const paysForOwners = problems((category) => category.includes('interes personal')) > 0;
 
-  const { revenue, expenses, result, vat, balances, perYear } = await figuresOfPeriod(
-    await periodOfImport(file),
-    {
-      balances: ['5311', '101'],
-    },
-  );
+  const period = await periodOfImport(file);
+  const { expenses, vat, balances } = await figuresOfPeriod(period, { balances: ['5311', '101'] });
+  const { revenue, result, perYear, inWhich } = await earningsOf(file, period);
   const purpose = purposeOf(file.company_name, balances['101']);
   const yearly = revenue * perYear;
   const errorRate = total > 0 ? erori / total : 0;
@@ -119,7 +117,7 @@ async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
         (!isActive
           ? 'Firmă fără venituri și cu cheltuieli mici în perioadă — marja nu este un indiciu de control.'
           : hasLoss
-            ? 'Firmă pe pierdere — risc foarte mare de control.'
+            ? `Firmă pe pierdere${inWhich} — risc foarte mare de control.`
             : margin < 0.05
               ? 'Marja sub 5% — atrage atenția fiscală.'
               : 'Marja acceptabilă.'),

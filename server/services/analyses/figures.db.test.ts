@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, test } from 'vitest';
-import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, credit, debit, emptyBooks } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { ledgerFile, type Ledger } from '../../../test/fixtures/ledgerFile.ts';
 import { figuresOf } from '../../../test/fixtures/soundBooks/figures.ts';
@@ -191,6 +191,31 @@ test('the probability of an inspection weighs a month as a twelfth of a year', a
     '🟠 A — prioritate importantă',
     expect.stringMatching(/^🔴 Recomandare generală/),
   ]);
+});
+
+test('a month that bears the tax of a quarter is no loss of the firm', async () => {
+  const userId = await createUser(db);
+  const said = async (month: string, ...entries: [string, string, number][]) => {
+    const file = emptyBooks({ start_date: `2025-${month}-01`, end_date: `2025-${month}-28` });
+    file.account('1012').opening_credit_balance = 200;
+    for (const [to, from, amount] of entries) file.post([debit(to, amount), credit(from, amount)]);
+    const { importId } = await importFixture(db, file, { userId });
+    await runAllVerifications(importId);
+    const { factori } = await auditProbability(importId);
+    const { sectiuni } = await narrativeReport(importId);
+    const about = factori.find(({ factor }) => factor === 'Marja de profit')?.explicatie;
+    return `${about} ${sectiuni.at(-1)?.continut}`;
+  };
+  await said('01', ['4111', '704', 50_000]);
+  const withTax: [string, string, number][] = [
+    ['4111', '704', 1000],
+    ['691', '4411', 8000],
+  ];
+  expect(await said('02', ...withTax)).not.toContain('pe pierdere');
+  expect(await said('06', ...withTax)).not.toContain('pe pierdere');
+  expect(await said('09', ['4111', '704', 10], ['628', '401', 500])).toMatch(
+    /pe pierdere în această lună .*pe pierdere în această lună/,
+  );
 });
 
 test('what the checks only mention is no alert', async () => {

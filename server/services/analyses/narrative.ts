@@ -20,6 +20,7 @@ import {
 import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, type CountedKind } from '../corelatii/resultCounts.ts';
 import { isHighRisk } from '../corelatii/rules/categories.ts';
+import { earningsOf, type Earnings } from './earnings.ts';
 import { firstFindings } from './findings.ts';
 import { purposeOf } from '../corelatii/purpose.ts';
 import { countsOf } from './riskScore.ts';
@@ -46,7 +47,7 @@ export async function narrativeReport(importId: number): Promise<NarrativeReport
     ['Situația TVA', aboutVat(vat)],
     ['Trezorerie', aboutMoney(money)],
     ['Rezultatele verificărilor', await aboutChecks(file, kinds)],
-    ['Concluzie', conclusion(file, kinds, { isToEarn: isToEarn && revenue > 0, result })],
+    ['Concluzie', conclusion(file, kinds, isToEarn ? await earningsOf(file, period) : null)],
   ] as const;
   const sectiuni = sections
     .filter(([, text]) => text !== '')
@@ -284,7 +285,7 @@ async function gravestErrors(importId: number, kinds: CountedKind[]): Promise<st
 function conclusion(
   { risk_score, risk_level, comparison_errors }: ImportRow,
   kinds: CountedKind[],
-  { isToEarn, result }: { isToEarn: boolean; result: number },
+  earnings: Earnings | null,
 ): string {
   const { total, erori, avertismente } = countsOf(kinds);
   return sentences(
@@ -296,8 +297,9 @@ function conclusion(
       avertismente < 5 &&
       'Situația financiar-contabilă este în general conformă.',
     erori > 5 && 'Se recomandă corectarea urgentă a erorilor identificate înainte de orice control fiscal.',
-    isToEarn &&
-      result < 0 &&
-      'Firma este pe pierdere — se recomandă analiza cauzelor și măsuri de redresare.',
+    earnings !== null &&
+      earnings.revenue > 0 &&
+      earnings.result < 0 &&
+      `Firma este pe pierdere${earnings.inWhich} — se recomandă analiza cauzelor și măsuri de redresare.`,
   );
 }

@@ -39,6 +39,7 @@ export { figuresOfPeriod, figuresOfPeriods, type PeriodFigures } from './periodF
 export { accountsOnce, chartOfPeriod } from './periodChart.ts';
 export { goodsVatOf } from './periodGoodsVat.ts';
 export * from './periods.ts';
+export { monthsLacking, yearSoFar, type YearSoFar } from './yearSoFar.ts';
 export { soldLines, type SoldLine } from './soldLines.ts';
 export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';
 export { movedByPayment } from './paymentSlices.ts';

@@ -13,6 +13,7 @@ import {
   hasFigures,
   companiesOf,
   figuresOfPeriods,
+  monthsLacking,
   monthsOf,
   type Company,
   type FirmPeriod,
@@ -145,7 +146,7 @@ function rowOf(
     ultima_luna_num: year * 100 + month,
     luni_perioada: months.length,
     cifra_afaceri: turnover,
-    ...yearSoFar(latest, periods, figures, sheet),
+    ...yearBooked(periods, figures, sheet),
     are_salariati: moved(({ 641: { debit, credit } }) => debit - credit) > 0,
     datorii_stat: round2(owes('43', '44') - owes('4428')),
     datorii_stat_restante: overdueOf(figures.at(-1), month),
@@ -161,7 +162,7 @@ function rowOf(
   };
 }
 
-interface YearSoFar {
+interface BookedYear {
   /** Months of the year of which there are no books. */
   luni_lipsa: string[];
   /** Below zero: a loss. */
@@ -169,27 +170,15 @@ interface YearSoFar {
 }
 
 /** What a firm's year has brought until the last of its periods, which are given in order. */
-export async function resultOfYear(periods: FirmPeriod[]): Promise<YearSoFar | null> {
+export async function resultOfYear(periods: FirmPeriod[]): Promise<BookedYear | null> {
   const latest = periods.at(-1);
   if (!latest?.lastDay) return null;
   const figures = await figuresOfPeriods(periods, { balances: ['1'] });
-  return yearSoFar(latest, periods, figures, await balanceSheetOf(latest));
+  return yearBooked(periods, figures, await balanceSheetOf(latest));
 }
 
-function yearSoFar(
-  { lastDay }: FirmPeriod,
-  periods: FirmPeriod[],
-  figures: PeriodFigures<'1'>[],
-  sheet: SheetAccount[],
-): YearSoFar {
-  const [year = 0, month = 0] = lastDay.split('-').map(Number);
-  // Who opens without any capital was founded then, and no month before is missing.
-  const opening = figures[0]?.balances['1'];
-  const founded = opening?.sic === 0 && opening.sid === 0 ? (periods[0]?.months[0] ?? '') : '';
-  const luni_lipsa = Array.from(
-    { length: month },
-    (_, index) => `${year}-${String(index + 1).padStart(2, '0')}`,
-  ).filter((one) => one >= founded && !periods.some((period) => period.months.includes(one)));
+function yearBooked(periods: FirmPeriod[], figures: PeriodFigures<'1'>[], sheet: SheetAccount[]): BookedYear {
+  const luni_lipsa = monthsLacking(periods, figures[0]?.balances['1']);
   // Last year's result stands on 121 until it is moved; but only 121 knows what the missing months have brought.
   const profit_pierdere =
     luni_lipsa.length === 0 ? sumOf(figures, 'result') : amountOf(sheet, 'equity', ['121', '6', '7']);

@@ -104,11 +104,6 @@ export interface Period {
   end: string;
 }
 
-/** Remark on yearly limits, of which a shorter period shows a part. */
-export function untilYearEnds({ months }: Period): string {
-  return months === 12 ? '' : ' Plafonul se aplică cumulat, de la începutul anului.';
-}
-
 export async function periodOf({ db, importId }: Run): Promise<Period> {
   const row = await db.get<Record<'firstMonth' | 'lastMonth' | 'firstYear' | 'lastYear', number | null>>(
     `SELECT period_start AS firstMonth, period_end AS lastMonth,

@@ -11,11 +11,12 @@ import {
   text,
   type Run,
 } from '../shared.ts';
-import { accountSums, periodOf, untilYearEnds, type AccountSums, type Period } from '../figures.ts';
+import { accountSums, periodOf, type AccountSums, type Period } from '../figures.ts';
 import { verifyCompanyLaw, verifyShareCapital } from './companyLaw.ts';
 import { verifyDividendTax } from './dividendTax.ts';
 import { verifyInterimDividends } from './interimDividends.ts';
 import { ifItIsPaid, paysProfitTax, sponsorshipLimit } from './profitTax.ts';
+import { yearTurnover } from './yearLimits.ts';
 
 const ofWhole = { needs: 'whole ledger' } as const;
 const antiFraud = { ...ofWhole, category: 'Alerte antifrauda', status: 'avertisment' } as const;
@@ -283,15 +284,16 @@ async function feesTakenBack(
 /** AFR-013: sponsorship is deductible up to a part of the turnover and of the profit tax. */
 async function verifySponsorship(
   run: Run,
-  { debited, credited, subjectOf }: AccountSums,
+  { debited, subjectOf }: AccountSums,
   period: Period,
 ): Promise<void> {
-  const given = round2(debited('6582') + debited('6584'));
-  const turnover = credited('70');
-  if (given <= 0 || turnover <= 0) return;
+  if (debited('6582') + debited('6584') <= 0) return;
+  const year = await yearTurnover(run, period);
+  const given = year.debited('6582', '6584');
+  if (year.credited('70') <= 0) return;
   const profitTax = await paysProfitTax(run);
   if (profitTax === 'no') return;
-  const { most, of, inWords } = await sponsorshipLimit(run, period);
+  const { most, of, inWords } = sponsorshipLimit(year, period);
   report(run, antiFraudRules['AFR-013'], {
     findings: given > most && {
       title: `Cheltuieli sponsorizare peste limita deductibilă (${of})`,
@@ -299,7 +301,7 @@ async function verifySponsorship(
         markup`Cheltuieli sponsorizare (RD 6582, 6584): ${given} RON. ` +
         `${inWords} ` +
         markup`Depășire: ${round2(given - most)} RON nedeductibilă fiscal${ifItIsPaid(profitTax)}.` +
-        untilYearEnds(period),
+        year.remark,
       law: newerLaw(legalLimits.sponsorship, period.end),
       expected: most,
       found: given,

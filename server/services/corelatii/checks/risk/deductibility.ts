@@ -1,8 +1,9 @@
 import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { markup, percent, report, rulesOf, text, type Run } from '../shared.ts';
-import { periodOf, resultTurnover, untilYearEnds, type Period } from '../figures.ts';
+import { periodOf, resultTurnover, type Period } from '../figures.ts';
 import { ifItIsPaid, paysProfitTax, sponsorshipLimit } from './profitTax.ts';
+import { yearTurnover } from './yearLimits.ts';
 
 const { protocol, sponsorship } = legalLimits;
 const limited = { needs: 'whole ledger', category: 'Cheltuieli deductibilitate limitată' } as const;
@@ -62,11 +63,10 @@ export async function verifyCheltuieliDeductibilitateLimitata(run: Run): Promise
 /** CDL-001: protocol, 6231, is deductible up to a part of the profit before tax and protocol. */
 async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unknown'): Promise<void> {
   const { debited, subjectOf } = resultTurnover(run);
-  const spent = await debited('6231');
-  if (spent <= 0) return;
+  if ((await debited('6231')) <= 0) return;
   const rule = deductibilityRules['CDL-001'];
-  const { debit, credit } = await run.books.turnoverWithoutClosing.of('6', '7');
-  const [profit, tax] = [round2(credit - debit), await debited('691')];
+  const year = await yearTurnover(run, period);
+  const [profit, tax, spent] = [year.profit, year.debited('691'), year.debited('6231')];
   const base = round2(profit + tax + spent);
   const share = inForce(legalLimits.protocol, period.end) ?? 0;
   const most = base > 0 ? round2((base * share) / 100) : 0;
@@ -77,14 +77,18 @@ async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unkn
       findings: {
         ...values,
         subject,
-        title:
-          profitTax === 'yes'
+        title: !year.isFinal
+          ? text`Protocol: ${spent} RON (bază ≤ 0 până acum)`
+          : profitTax === 'yes'
             ? text`Protocol: ${spent} RON (bază ≤ 0 - integral nedeductibil)`
             : text`Protocol: ${spent} RON (bază ≤ 0)`,
         details:
           markup`Cheltuieli protocol (6231): ${spent} RON. Baza de calcul (profit contabil + impozit pe profit + ` +
-          markup`protocol) = ${base} RON ≤ 0, deci protocolul este integral nedeductibil` +
-          `${ifItIsPaid(profitTax)}.${untilYearEnds(period)}`,
+          markup`protocol) = ${base} RON ≤ 0, deci ` +
+          (year.isFinal
+            ? 'protocolul este integral nedeductibil'
+            : 'până acum protocolul nu este deductibil') +
+          `${ifItIsPaid(profitTax)}.${year.remark}`,
       },
     });
   }
@@ -96,12 +100,14 @@ async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unkn
       details:
         markup`Cheltuieli protocol (6231): ${spent} RON. Plafon deductibil = ${percent(share)} × bază (${base} = profit ` +
         markup`contabil + impozit profit ${tax} + protocol ${spent}) = ${most} RON. ` +
-        markup`Nedeductibil: ${round2(spent - most)} RON${ifItIsPaid(profitTax)}.${untilYearEnds(period)}`,
+        markup`Nedeductibil: ${round2(spent - most)} RON${ifItIsPaid(profitTax)}.${year.remark}`,
     },
     allClear: {
       ...values,
       title: text`Protocol: ${spent} RON (plafon: ${most} RON)`,
-      details: markup`Cheltuieli protocol (6231) în limita plafonului de ${percent(share)} (bază ${base} RON).`,
+      details:
+        markup`Cheltuieli protocol (6231) în limita plafonului de ${percent(share)} (bază ${base} RON).` +
+        year.remark,
     },
   });
 }
@@ -109,9 +115,10 @@ async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unkn
 /** CDL-002: sponsorship has an account of its own; many book it among donations. */
 async function verifySponsorship(run: Run, period: Period, profitTax: 'yes' | 'unknown'): Promise<void> {
   const { debited, subjectOf } = resultTurnover(run);
-  const given = await debited('6582', '6584');
-  if (given <= 0) return;
-  const { most, inWords } = await sponsorshipLimit(run, period);
+  if ((await debited('6582', '6584')) <= 0) return;
+  const year = await yearTurnover(run, period);
+  const given = year.debited('6582', '6584');
+  const { most, inWords } = sponsorshipLimit(year, period);
   const isOver = given > most;
   // What was given later is no longer carried forward.
   const carried = period.end < '2024' ? ' Se poate reporta pe 7 ani.' : '';
@@ -124,10 +131,9 @@ async function verifySponsorship(run: Run, period: Period, profitTax: 'yes' | 'u
         markup`Cheltuieli sponsorizare (6582, 6584): ${given} RON. ` +
         `${inWords} ` +
         (isOver
-          ? markup`Depășire: ${round2(given - most)} RON nedeductibil${ifItIsPaid(profitTax)}.` +
-            carried +
-            untilYearEnds(period)
-          : 'În limita plafonului.'),
+          ? markup`Depășire: ${round2(given - most)} RON nedeductibil${ifItIsPaid(profitTax)}.` + carried
+          : 'În limita plafonului.') +
+        year.remark,
       expected: most,
       found: given,
       subject: await subjectOf('6582', '6584'),

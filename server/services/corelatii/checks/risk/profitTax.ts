@@ -10,7 +10,8 @@ import {
   type Run,
   type Turnover,
 } from '../shared.ts';
-import { resultTurnover, type Period } from '../figures.ts';
+import type { Period } from '../figures.ts';
+import type { YearTurnover } from './yearLimits.ts';
 
 /**
  * Whether what profit tax leaves out or limits matters to the company: `no` where it pays a tax on its turnover
@@ -52,9 +53,8 @@ export interface SponsorshipLimit {
 }
 
 /** How much of its sponsorship a company takes off its profit tax: the smaller of two limits. */
-export async function sponsorshipLimit(run: Run, { end }: Period): Promise<SponsorshipLimit> {
-  const { credited, debited } = resultTurnover(run);
-  const [turnover, tax] = await Promise.all([credited('70'), debited('691')]);
+export function sponsorshipLimit({ credited, debited }: YearTurnover, { end }: Period): SponsorshipLimit {
+  const [turnover, tax] = [credited('70'), debited('691')];
   const share = inForce(legalLimits.sponsorship, end) ?? 0;
   const shareOfTax = inForce(legalLimits.sponsorshipOfTax, end) ?? 0;
   const most = round2((turnover * share) / 100);
