@@ -2,8 +2,16 @@ import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { prefixCondition } from './accountCodes.ts';
-import { advances, depositedIn, desks, partsOf, settledInCash, type Posted } from './cashInEntry.ts';
+import { prefixCondition, startsWithAny } from './accountCodes.ts';
+import {
+  advances,
+  counterparts,
+  depositedIn,
+  desks,
+  partsOf,
+  settledInCash,
+  type Posted,
+} from './cashInEntry.ts';
 import type { PartnerIdentity } from './partnerIdentity.ts';
 
 /** What the cash desks took in and paid out. */
@@ -60,6 +68,8 @@ export async function cashBook(
     const [{ id, day: time } = { id: '', day: null }] = lines;
     const day = (time ?? '').slice(0, 10);
     addTurnover(days, day, lines);
+    // What a shop sells needs no closer look.
+    if (!lines.some(({ account }) => startsWithAny(account, counterparts))) continue;
     // What is written in red takes back what an earlier entry said.
     const sign = lines.every(({ debit, credit }) => debit <= 0 && credit <= 0) ? -1 : 1;
     for (const part of partsOf(lines.flatMap((line) => postedBy(line, sign)))) {

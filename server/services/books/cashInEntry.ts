@@ -31,6 +31,8 @@ const banks = ['512', '581'];
 
 /** Advances that a partner gets or gives are settled in money as invoices are. */
 const partnersOf = { supplier: '40', customer: '41' } as const;
+/** Without them, an entry neither brings cash to the bank nor settles anything with a partner. */
+export const counterparts = [...banks, ...Object.values(partnersOf)];
 /** The side on which the firm's money is posted. */
 const moneyOf = { supplier: 'credit', customer: 'debit' } as const;
 const opposite = { debit: 'credit', credit: 'debit' } as const;

@@ -3,11 +3,11 @@ import { round2, sumOf } from '../../utils/money.ts';
 import type { CashBook, CashWithPartner } from './cashBook.ts';
 import { paymentSlices } from './paymentSlices.ts';
 
-interface NamedPayment {
+interface Payment {
   customer: string;
-  day: string;
+  day: string | null;
   id: string | null;
-  method: string;
+  method: string | null;
   amount: number;
 }
 
@@ -25,8 +25,8 @@ export async function paidAtTill<One extends CashWithPartner>(
   receipts: One[],
 ): Promise<One[]> {
   const payments = groupedBy(
-    await namedPayments(importId, receipts),
-    ({ customer, day }) => customer + day.slice(0, 10),
+    await paymentsOf(importId, receipts),
+    ({ customer, day }) => customer + (day ?? '').slice(0, 10),
   );
   return receipts.map((one) => {
     const { partner, day, entries } = one;
@@ -34,8 +34,9 @@ export async function paidAtTill<One extends CashWithPartner>(
     let byCard = round2([...days.values()].reduce((sum, sums) => sum + (sums.get(day)?.toCards ?? 0), 0));
     const counted = withoutReversed(entries).flatMap((entry) => {
       const methods = methodsOf(entry, known);
-      if (methods.some((method) => inCash.includes(method))) return { ...entry, unsure: 0, mayBeCard: 0 };
-      if (methods.length > 0) return [];
+      const are = (codes: string[]) => (method: string) => codes.includes(method);
+      if (methods.some(are(inCash))) return { ...entry, unsure: 0, mayBeCard: 0 };
+      if (methods.length > 0 && methods.every(are(otherwise))) return [];
       if (entry.amount <= 0 || byCard < entry.amount) return { ...entry, mayBeCard: 0 };
       byCard = round2(byCard - entry.amount);
       return { ...entry, unsure: 0, mayBeCard: entry.amount };
@@ -49,11 +50,14 @@ export async function paidAtTill<One extends CashWithPartner>(
   });
 }
 
-/** A payment is that of an entry by its amount and id, or else by one of them. */
-function methodsOf({ id, amount }: CashWithPartner['entries'][number], payments: NamedPayment[]): string[] {
-  const alike = payments.filter((payment) => round2(payment.amount) === round2(amount));
-  const own = (alike.length > 0 ? alike : payments).filter((payment) => payment.id === id);
-  return (own.length > 0 ? own : alike).map(({ method }) => method);
+/** How an entry was paid by the file's payments: those with its id or its amount, and both where there are such. */
+function methodsOf({ id, amount }: CashWithPartner['entries'][number], payments: Payment[]): string[] {
+  const narrowed = (list: Payment[], test: (payment: Payment) => boolean) =>
+    list.some(test) ? list.filter(test) : list;
+  const hasId = (payment: Payment) => payment.id === id;
+  const hasAmount = (payment: Payment) => round2(payment.amount) === round2(amount);
+  const found = payments.filter((payment) => hasId(payment) || hasAmount(payment));
+  return narrowed(narrowed(found, hasId), hasAmount).map(({ method }) => method?.trim() ?? '');
 }
 
 /** An entry in red and the one that it takes back tell nothing. */
@@ -67,17 +71,15 @@ function withoutReversed(entries: CashWithPartner['entries']): CashWithPartner['
   return left;
 }
 
-async function namedPayments(importId: number, receipts: CashWithPartner[]): Promise<NamedPayment[]> {
-  const found: NamedPayment[] = [];
+async function paymentsOf(importId: number, receipts: CashWithPartner[]): Promise<Payment[]> {
+  const found: Payment[] = [];
   for (const customers of slicesOf([...new Set(receipts.map(({ partner }) => partner))], 500)) {
-    const named = [...inCash, ...otherwise];
-    for await (const payments of paymentSlices<NamedPayment>(importId, {
+    for await (const payments of paymentSlices<Payment>(importId, {
       select: `line.customer_id AS customer, payment.transaction_date AS day, payment.transaction_id AS id,
         payment.payment_method AS method, line.amount AS amount`,
       join: 'JOIN payments AS payment ON payment.id = line.payment_id',
-      where: `line.counts = 1 AND line.customer_id IN (${placeholders(customers)})
-        AND payment.payment_method IN (${placeholders(named)})`,
-      parameters: [...customers, ...named],
+      where: `line.counts = 1 AND line.customer_id IN (${placeholders(customers)})`,
+      parameters: customers,
     })) {
       found.push(...payments);
     }

@@ -179,11 +179,13 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
       findings: found.map((one) => {
         const { day, partner, accounts, amount, byStaff, unsure, mayBeCard, most, mostAtMarkets } = one;
         const sum = round2(amount);
+        const isPaidByDesk = isExcessive({ amount: amount - unsure - mayBeCard, most });
         const isSure = isExcessive({ amount: amount - byStaff - unsure - mayBeCard, most });
+        const what = isPaidByDesk ? act : `Posibilă ${act.toLowerCase()}`;
         return {
-          title: text`${act} cash ${sum} RON la ${day}`,
+          title: text`${what} cash ${sum} RON la ${day}`,
           details:
-            markup`${act} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${accounts.join(', ')}) ` +
+            markup`${what} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${accounts.join(', ')}) ` +
             markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}` +
             doubts.map(([about, doubt]) => (round2(one[about]) > 0 ? doubt(one[about]) : '')).join('') +
             (mostAtMarkets === undefined
@@ -231,7 +233,7 @@ const doubts = [
   [
     'mayBeCard',
     (sum) =>
-      markup` Din sumă, ${sum} RON poate fi card: în aceeași zi, cel puțin atât a trecut din casă în 5125, iar fișierul nu ` +
+      markup` Suma de ${sum} RON poate fi card: în aceeași zi, cel puțin atât a trecut din casă în 5125, iar fișierul nu ` +
       'arată cum s-a plătit.',
   ],
 ] as const satisfies [keyof CashBook['partners'][number], (sum: number) => string][];

@@ -269,7 +269,7 @@ describe('the cash desk', () => {
     const file = emptyBooks();
     file.receive({ customer: 'Atelier Nord SRL', amount: 9000, into: '5311', payment_method });
     // What the same customer pays by the bank is another payment.
-    file.receive({ customer: 'Atelier Nord SRL', amount: 700 });
+    file.receive({ customer: 'Atelier Nord SRL', amount: 9000 });
     if (cards > 0) file.post([debit('5125', cards), credit('5311', cards)]);
     const rows = await rowsOf({ check: verifyPlatiCashPesteLimit }, file);
     expect(rows.map(([code, status]) => `${code} ${status}`)).toEqual([says]);
