@@ -1,11 +1,11 @@
 import { beforeAll, expect, test } from 'vitest';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
-import { d300 } from '../../../test/fixtures/declarations.ts';
+import { d300, d394 } from '../../../test/fixtures/declarations.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { compareDeclarationWithSaft } from './declarationComparison.ts';
-import { comparisonsOf, renewComparisons, storeComparison } from './storedComparisons.ts';
+import { comparisonsOf, findComparison, renewComparisons, storeComparison } from './storedComparisons.ts';
 
 beforeAll(migrate);
 
@@ -39,4 +39,25 @@ test('a return that was compared by earlier rules is compared again at the next 
   expect(await db.get('SELECT comparison_errors AS errors FROM imports WHERE id = ?', [importId])).toEqual({
     errors: 0,
   });
+});
+
+test('a corrected declaration stays the compared one, whatever was uploaded before it', async () => {
+  const db = getDatabase();
+  const { importId, userId } = await importFixture(db, auditFile());
+  const xml = d394({ operations: [{ baza: 5000, tva: 950 }] });
+  const result = await compareDeclarationWithSaft(xml, importId);
+  const { cui = '' } = result.d394_data ?? {};
+  const { lastInsertRowid: older } = await db.run(
+    `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie, cui, luna, an)
+     VALUES ('d394.xml', '2025-04-20', 'imported', ?, 'D394', ?, 3, 2025)`,
+    [userId, cui],
+  );
+  await db.run("INSERT INTO d394_operatiuni (import_id, tip, cota, baza, tva) VALUES (?, 'L', 19, 10, 2)", [
+    older,
+  ]);
+  const id = await storeComparison({ userId, importId, type: 'D394', filename: 'd394.xml' }, result);
+  await db.run("UPDATE declaration_comparisons SET compared_by = 0, results = '[]' WHERE id = ?", [id]);
+  await renewComparisons();
+  const row = await findComparison(id, userId);
+  expect(JSON.parse(row?.results ?? '')).toEqual(result.comparatii);
 });
