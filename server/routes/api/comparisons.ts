@@ -28,6 +28,7 @@ import {
   storeComparison,
   type ComparisonRow,
 } from '../../services/declarations/storedComparisons.ts';
+import { givingWay } from '../../utils/eventLoop.ts';
 import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { textOf } from '../../utils/records.ts';
 import { failingAs } from '../frame/failures.ts';
@@ -97,7 +98,7 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     if (other) throw new Refusal(400, `${other} Alegeți tipul potrivit sau „Auto-detect”.`);
     const lack = lackBeside(type, audit);
     if (lack) throw new Refusal(409, lack);
-    const result = await compareDeclarationWithSaft(xmlContent, importId, type);
+    const result = await givingWay(() => compareDeclarationWithSaft(xmlContent, importId, type));
     const compared = { userId: signedInUser(request).id, importId, type, filename: file.originalname };
     await storeComparison(compared, result);
     await removeUploads([file]);

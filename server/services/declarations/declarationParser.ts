@@ -166,7 +166,7 @@ export async function readDeclaration(
   return root;
 }
 
-const piecesInOneGo = 16;
+const piecesInOneGo = 4;
 
 /** More than a real declaration of the size of an upload holds; empty ones would fill the memory. */
 const mostOperations = 1_000_000;
