@@ -1,6 +1,9 @@
-import { dirname } from 'node:path';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { brotliCompress, gzip } from 'node:zlib';
 import vue from '@vitejs/plugin-vue';
-import { defineConfig, loadEnv } from 'vite';
+import { defineConfig, loadEnv, type Plugin } from 'vite';
 
 /** The server's port, which may stand in its settings file. */
 const { PORT = '3000' } = loadEnv('', dirname(import.meta.dirname), 'PORT');
@@ -9,7 +12,7 @@ const { PORT = '3000' } = loadEnv('', dirname(import.meta.dirname), 'PORT');
 export default defineConfig({
   root: import.meta.dirname,
   base: '/app/',
-  plugins: [vue()],
+  plugins: [vue(), packedFiles()],
   server: {
     port: 5173,
     strictPort: true,
@@ -25,3 +28,26 @@ export default defineConfig({
     },
   },
 });
+
+/** Beside each file that packing makes smaller its packed forms, which the server sends as they are. */
+function packedFiles(): Plugin {
+  const forms = { br: promisify(brotliCompress), gz: promisify(gzip) };
+  return {
+    name: 'packed-files',
+    apply: 'build',
+    async writeBundle({ dir = '' }) {
+      const files = await readdir(dir, { recursive: true });
+      const texts = files.filter((file) => /\.(css|html|js|md|svg)$/.test(file));
+      await Promise.all(
+        texts.map(async (file) => {
+          const content = await readFile(join(dir, file));
+          // Below that it fits into one packet as it is.
+          if (content.length < 1024) return;
+          for (const [ending, pack] of Object.entries(forms)) {
+            await writeFile(join(dir, `${file}.${ending}`), await pack(content));
+          }
+        }),
+      );
+    },
+  };
+}

@@ -82,7 +82,9 @@ function copyFiles() {
     'server/templates',
   ];
   files.push('desktop/bridge.js', 'desktop/splash.html', 'server/onrc/anaf-cache-schema.sql');
-  for (const file of files) cpSync(file, join(app, file), { recursive: true });
+  // What is packed for the way through the network serves nobody on one computer.
+  const filter = (path) => !/\.(br|gz)$/.test(path);
+  for (const file of files) cpSync(file, join(app, file), { recursive: true, filter });
   writeFileSync(join(app, 'package.json'), JSON.stringify({ name: 'corvanta', version, type: 'module' }));
   writeFileSync(join(app, 'corvanta.ico'), icon(readFileSync('landing/apple-touch-icon.png')));
   if (!signingKey) return;

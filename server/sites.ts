@@ -1,16 +1,14 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { join, sep } from 'node:path';
-import { constants } from 'node:zlib';
-import compression from 'compression';
-import express, { type Express, type Request, type Response } from 'express';
+import { extname, join, sep } from 'node:path';
+import express, { type Express, type NextFunction, type Request, type Response } from 'express';
 import { withApiRoutes } from './apiDocumentation.ts';
 import { companyPageLimiter, companyPages } from './companyPage.ts';
 import { folders } from './config/folders.ts';
 import { endWithCaller } from './middleware/caller.ts';
 import { recordWidgetEvent } from './services/support/widgetTracker.ts';
 
-/** Static content and public pages; what is missing at the start is not served. */
+/** Static content and public pages. */
 export async function serveSites(app: Express): Promise<void> {
   app.get(['/', '/index.html'], showFrontPage);
   for (const page of publicPages) app.get([`/${page}`, `/${page}.html`], showPublicPage(page));
@@ -21,7 +19,8 @@ export async function serveSites(app: Express): Promise<void> {
     companyPages(() => landingPage('cautare-firma')),
   );
   if (existsSync(folders.landing)) serveLanding(app);
-  if (existsSync(folders.releases)) app.use('/releases', express.static(folders.releases, { index: false }));
+  // A running server gets its first release, too.
+  app.use('/releases', express.static(folders.releases, { index: false }));
   if (existsSync(folders.client)) serveClient(app);
   else await forwardToClientDevelopment(app);
   app.get(/^\/(?!api\/)/, pageNotFound);
@@ -52,6 +51,11 @@ function serveLanding(app: Express): void {
   app.use(express.static(folders.landing, { index: false, redirect: false }));
 }
 
+const packedForms = [
+  { encoding: 'br', ending: '.br' },
+  { encoding: 'gzip', ending: '.gz' },
+];
+
 /** A new build reaches browsers at their next page load: only files with a hash in their name are kept. */
 function serveClient(app: Express): void {
   const entryPage = join(folders.client, 'index.html');
@@ -61,25 +65,40 @@ function serveClient(app: Express): void {
     if (request.path === '/app') response.redirect(301, request.url.replace('/app', '/app/'));
     else next();
   });
-  app.use(
-    '/app',
-    // One step above the library's own level saves 6 % at the same speed.
-    compression({ brotli: { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } } }),
-    express.static(folders.client, {
-      index: false,
-      redirect: false,
-      // The headers below are the whole rule.
-      cacheControl: false,
-      setHeaders(response, path) {
-        if (path === entryPage) response.set(neverCached);
-        else if (path.startsWith(assets))
-          response.set('Cache-Control', 'public, max-age=31536000, immutable');
-        else response.set('Cache-Control', 'public, max-age=3600');
-      },
-    }),
-  );
+  const files = express.static(folders.client, {
+    index: false,
+    redirect: false,
+    // The headers below are the whole rule.
+    cacheControl: false,
+    setHeaders(response, path) {
+      if (path === entryPage) response.set(neverCached);
+      else if (path.startsWith(assets)) response.set('Cache-Control', 'public, max-age=31536000, immutable');
+      else response.set('Cache-Control', 'public, max-age=3600');
+      response.vary('Accept-Encoding');
+      const packed = packedForms.find(({ ending }) => path.endsWith(ending));
+      if (!packed) return;
+      response.set('Content-Encoding', packed.encoding);
+      response.type(extname(path.slice(0, -packed.ending.length)));
+    },
+  });
+  app.use('/app', sendPacked);
   // A pattern, because a named part would refuse addresses with a lone "%".
   app.get(/^\/app\//i, sendEntryPage);
+
+  /** The build has packed its files once: doing so for each request takes memory and time from all others. */
+  function sendPacked(request: Request, response: Response, next: NextFunction): void {
+    const { url } = request;
+    // Parts are asked for by their place in the file itself.
+    const packed = packedForms.find(
+      ({ encoding }) => !request.headers.range && request.acceptsEncodings(encoding),
+    );
+    if (!packed) return files(request, response, next);
+    request.url = url.replace(/(?=\?|$)/, packed.ending);
+    files(request, response, () => {
+      request.url = url;
+      files(request, response, next);
+    });
+  }
 
   function sendEntryPage(_request: Request, response: Response): void {
     response.set({ ...neverCached, 'Surrogate-Control': 'no-store' });
