@@ -26,13 +26,13 @@ import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, wholeNumberOf } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
-import { RefusedFile, uploadStage, withoutTimeout, withUploads } from '../frame/uploads.ts';
+import { RefusedFile, textFields, uploadStage, withoutTimeout, withUploads } from '../frame/uploads.ts';
 import { uploadStorage } from '../frame/uploadStorage.ts';
 
 /** A file of the data set is kept where it will stay, under a name of its own until it is whole. */
 const receiveFile = multer({
   storage: uploadStorage(settings.onrc.dataBase),
-  limits: { fileSize: 1024 ** 3, files: 1, fields: 10 },
+  limits: { ...textFields, fileSize: 1024 ** 3, files: 1 },
   defParamCharset: 'utf8',
   fileFilter: (request, file, done) => {
     if (!validDataExport(uploadLabel(request))) {

@@ -683,6 +683,20 @@ describe('the upload stages', () => {
     expect(await sendZeros(path, field, 100 * 1024 ** 2 + 1)).toEqual({ status: 413, body: { error } });
     expect(storedUploads()).toEqual([]);
   });
+
+  it.each([
+    [10_000, 400, 'Niciun fișier încărcat'],
+    [10_001, 413, 'Câmpul „nota” este prea lung.'],
+  ])('take a text field of 10 kB at most: %i', async (length, status, error) => {
+    const form = new FormData();
+    form.append('nota', 'x'.repeat(length));
+    const reply = await fetch(`${base}/api/upload`, {
+      method: 'POST',
+      headers: authorized(userId),
+      body: form,
+    });
+    expect([reply.status, await reply.json()]).toEqual([status, { error }]);
+  });
 });
 
 it('lets two imports replace their results at the same moment', async () => {

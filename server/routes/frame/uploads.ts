@@ -71,11 +71,15 @@ mkdirSync(settings.uploadsDir, { recursive: true });
 /** Thrown by a filter of files: its message is for the user. */
 export class RefusedFile extends Error {}
 
+/** Text fields are kept in memory, and an upload has few and short ones. */
+export const textFields = { fields: 10, fieldSize: 10_000 };
+
 const upload = receiverOf(
   ['.xml', '.pdf', '.xlsx', '.xls', '.csv'],
   MAX_UPLOAD_SIZE,
   'Fișier neacceptat. Formate permise: XML, PDF, XLSX, XLS, CSV.',
 );
+
 /** Without `only`, whoever uses the receiver names the field. */
 function receiverOf(
   extensions: string[],
@@ -85,8 +89,7 @@ function receiverOf(
 ) {
   return multer({
     storage: uploadStorage(settings.uploadsDir),
-    // Text fields are kept in memory, and no upload has any.
-    limits: { fileSize, fields: 10, ...(only && { files: only.files }) },
+    limits: { ...textFields, fileSize, ...(only && { files: only.files }) },
     // Browsers send file names as UTF-8 without saying so.
     defParamCharset: 'utf8',
     fileFilter: (_request, file, done) => {
@@ -129,6 +132,9 @@ export function uploadStage(
       if (error instanceof RefusedFile) return response.status(400).json({ error: error.message });
       if (error instanceof multer.MulterError) {
         if (error.code === 'LIMIT_FILE_SIZE') return response.status(413).json({ error: texts.tooLarge });
+        if (error.code === 'LIMIT_FIELD_VALUE') {
+          return response.status(413).json({ error: `Câmpul „${error.field}” este prea lung.` });
+        }
         if (error.code === 'LIMIT_UNEXPECTED_FILE' || error.code === 'LIMIT_FILE_COUNT') {
           const tooMany = maxCount === 1 ? 'un singur fișier' : `cel mult ${maxCount} fișiere`;
           const isTooMany = error.code === 'LIMIT_FILE_COUNT' || error.field === field;
