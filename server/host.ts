@@ -4,23 +4,14 @@ import helmet from 'helmet';
 import { isSameSecret } from './base/secrets.ts';
 import { settings } from './config/settings.ts';
 import { callLimit } from './middleware/callLimit.ts';
-import { letOthersGiveWay, limitArrival } from './middleware/arrival.ts';
-import { readJson } from './middleware/jsonBodies.ts';
+import { limitArrival } from './middleware/arrival.ts';
+import { bodiesUpTo } from './middleware/jsonBodies.ts';
+import { logFailure } from './routes/frame/failures.ts';
 import type { Mount } from './routes/mounts.ts';
 import { cookieIn } from './utils/cookies.ts';
-import { messageOf, toldMessage } from './utils/errors.ts';
+import { toldMessage } from './utils/errors.ts';
 import { Refusal } from './utils/refusal.ts';
 import { replyValue } from './utils/replies.ts';
-
-/** Paths whose routers read their bodies themselves, with limits of their own. */
-export const ownBodyReaders = [
-  '/api/v1/onrc/verify-cuis',
-  '/api/private/partner',
-  '/api/public/pageview',
-  '/api/public/verify-saft',
-  '/api/verificare-bulk/export',
-  '/api/ai/chat',
-];
 
 /** The application with the stages that every request passes. */
 export function createHost() {
@@ -49,27 +40,24 @@ export function createHost() {
   return app;
 }
 
-/**
- * Offers requests to a router. Its guard refuses strangers before a word of theirs is read, and long work gives way
- * to nobody whose body is still on its way.
- */
+/** Offers requests to a router. Its guard refuses strangers before a word of theirs is read. */
 export function offerTo(router: express.RequestHandler, app: Express, { path, guard }: Mount): void {
-  const stages = guard ? [guard, readBody(1_000_000)] : [readBody(100_000)];
-  app.use(path, ...stages, letOthersGiveWay, router);
+  const stages = guard ? [guard, bodiesUpTo(1_000_000)] : [bodiesUpTo(100_000)];
+  app.use(path, ...stages, router);
 }
 
 /** The last stage: answers every refusal, and what else went wrong in a route or stage. */
-export function answerError(error: unknown, _request: Request, response: Response, next: NextFunction): void {
+export function answerError(error: unknown, request: Request, response: Response, next: NextFunction): void {
+  const refusal = refusalOf(error);
+  if (!refusal || response.headersSent) logFailure('Error', error, request);
   // A connection that is kept open keeps it, and its trace whatever list of the body it was found in.
   if (error instanceof Error) error.stack = '';
-  const refusal = refusalOf(error);
   if (refusal && !response.headersSent) {
     // They tell of another limit, of which much may remain.
     if (refusal.status === 429) for (const name of limitHeaders) response.removeHeader(name);
     response.status(refusal.status).json({ error: refusal.message, ...refusal.details });
     return;
   }
-  console.error('[Error]', messageOf(error));
   if (response.headersSent) {
     next(error);
     return;
@@ -87,14 +75,7 @@ function refusalOf(error: unknown): Refusal | null {
   if (error instanceof Refusal) return error;
   // A path with a broken escape, such as "%E0": no route has seen the request.
   if (error instanceof URIError) return new Refusal(400, 'Adresă invalidă');
-  // The reader of JSON bodies quotes what it could not read, which may be a password.
-  if (!(error instanceof Error && 'type' in error && 'status' in error)) return null;
-  if (error.type === 'entity.too.large') return new Refusal(413, 'Cererea este prea mare');
-  if (error.type === 'encoding.unsupported') {
-    return new Refusal(415, 'Cererea a sosit comprimată. Trimiteți-o necomprimată.');
-  }
-  const isSenders = typeof error.status === 'number' && error.status >= 400 && error.status < 500;
-  return isSenders ? new Refusal(error.status as number, 'Cerere cu JSON invalid') : null;
+  return null;
 }
 
 /** A site can point its own name at this computer; its pages then count as the server's own. */
@@ -116,16 +97,6 @@ function keepTokensPrivate(request: Request, response: Response, next: NextFunct
     response.set({ 'Referrer-Policy': 'no-referrer', 'Cache-Control': 'no-store' });
   }
   next();
-}
-
-function readBody(limit: number) {
-  const read = readJson(limit);
-  return (request: Request, response: Response, next: NextFunction) => {
-    // Routes match in any letter case.
-    const asked = `${request.baseUrl}${request.path}/`.toLowerCase();
-    if (ownBodyReaders.some((path) => asked.startsWith(`${path}/`))) next();
-    else void read(request, response, next);
-  };
 }
 
 /** A connection that is kept open keeps its latest request. */

@@ -16,8 +16,8 @@ import { testFolder } from '../test/setup/environment.ts';
 import { getDatabase } from './config/database.ts';
 import { appFolder } from './config/folders.ts';
 import { settings } from './config/settings.ts';
-import { ownBodyReaders } from './host.ts';
 import { arrival } from './middleware/arrival.ts';
+import { readBody, readJson } from './middleware/jsonBodies.ts';
 import { signLink, generateToken } from './base/tokens.ts';
 import { Refusal } from './utils/refusal.ts';
 
@@ -40,6 +40,9 @@ beforeAll(async () => {
   failing.get('/silent', () => {
     throw new Error('');
   });
+  failing.get('/of/:token', () => {
+    throw new TypeError('Cannot read properties of undefined');
+  });
   failing.get('/refused', () => {
     throw new Refusal(409, 'Nu acum', { code: 'LATER' });
   });
@@ -51,16 +54,19 @@ beforeAll(async () => {
   failing.get('/large', () => {
     throw Object.assign(new Error('File too large'), { code: 'LIMIT_FILE_SIZE' });
   });
-  failing.post(
-    '/own-reader',
-    (request, response) => void response.json({ read: request.body !== undefined }),
+  const { routesOf } = await import('./routes/frame/routes.ts');
+  const own = ({ body }: Request<object, unknown, unknown[]>) => ({ read: body.length });
+  failing.use(
+    routesOf<Record<'POST /own-reader' | 'POST /usual-reader', { read: number }>>({
+      'POST /own-reader': [readJson(200_000, 30_000), own],
+      'POST /usual-reader': own,
+    }),
   );
-  ownBodyReaders.push('/failing/own-reader');
-  failing.post('/kept', (request, response) => {
+  failing.post('/kept', readBody, (request, response) => {
     kept = request;
     response.json(request.body);
   });
-  failing.post('/wrong-list', ({ body }: Request<unknown, unknown, object[]>) => {
+  failing.post('/wrong-list', readBody, ({ body }: Request<unknown, unknown, object[]>) => {
     list = new WeakRef(body);
     body.forEach(() => {
       throw new Refusal(400, 'Listă greșită');
@@ -87,12 +93,16 @@ it('answers errors that routes pass on, and logs them', async () => {
   const cases: [string, number, unknown][] = [
     ['/failing/silent', 500, { error: 'Eroare internă' }],
     ['/failing/large', 413, { error: 'Fișierul este prea mare' }],
+    ['/failing/of/secret1?token=secret2', 500, { error: 'Eroare internă' }],
   ];
   for (const [path, status, body] of cases) {
     const reply = await fetch(base + path);
     expect([path, reply.status, await reply.json()]).toEqual([path, status, body]);
   }
   expect(log).toHaveBeenCalledTimes(cases.length);
+  const [, said] = log.mock.lastCall ?? [];
+  expect(said).toMatch(/^\d{4}-\S+Z GET \/of\/:token TypeError: Cannot read .*\n +at .*index\.test\.ts/);
+  expect(said).not.toContain('secret');
   log.mockRestore();
 });
 
@@ -117,9 +127,25 @@ it('answers refusals of every router, and requests that cannot be read, without 
   expect([tooMany.status, tooMany.headers.get('ratelimit-remaining')]).toEqual([429, null]);
 });
 
-it('leaves the bodies of some routes to their own readers', async () => {
-  const reply = await fetch(`${base}/failing/OWN-reader/`, json('{"unread'));
-  expect([reply.status, await reply.json()]).toEqual([200, { read: false }]);
+it('reads a body as its route wants it, and none that was swollen', async () => {
+  const list = (count: number, value: string) => `[${Array(count).fill(value).join()}]`;
+  const nested = (depth: number) => '['.repeat(depth) + ']'.repeat(depth);
+  const cases: [string, string, unknown][] = [
+    ['usual', list(19_000, '{}'), 413],
+    ['usual', list(9_000, '{}'), 9_000],
+    ['usual', list(21_000, '1'), 413],
+    ['usual', list(1, JSON.stringify('\\"[{,'.repeat(10_000))), 1],
+    ['usual', nested(100), 1],
+    ['usual', nested(101), 413],
+    ['usual', list(1, `"${'x'.repeat(150_000)}"`), 413],
+    ['own', list(1, `"${'x'.repeat(150_000)}"`), 1],
+    ['own', list(29_000, '1'), 29_000],
+  ];
+  for (const [reader, body, read] of cases) {
+    const reply = await fetch(`${base}/failing/${reader.toUpperCase()}-reader/`, json(body));
+    const { read: length } = (await reply.json()) as { read?: number };
+    expect([reader, body.slice(0, 9), length ?? reply.status]).toEqual([reader, body.slice(0, 9), read]);
+  }
 });
 
 it('reads little of strangers and of programs, more of users, and nothing packed', async () => {
@@ -138,7 +164,7 @@ it('reads little of strangers and of programs, more of users, and nothing packed
     ['/api/public/tickets', json(of(110)), 413],
     ['/api/public/tickets', packed(of(1)), 415],
     ['/api/mcp', json(of(110)), 413],
-    ['/api/equillon/administratori', json(of(110)), 413],
+    ['/api/equillon/administratori', json(of(110)), 503],
     ['/api/saved-reports', json(of(1100)), 401],
     ['/api/saved-reports', packed(of(1)), 401],
     ['/api/saved-reports', signedIn(json(of(900))), 400],

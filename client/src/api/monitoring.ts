@@ -31,5 +31,10 @@ export const monitoring = {
   verificareBulk: (entries: BulkEntry[], fields: string[], signal?: AbortSignal) =>
     request('POST /verificare-bulk', { body: { entries, fields }, ...seconds(600), signal }),
   verificareBulkExport: ({ results, errors }: Pick<BulkCheckReply, 'results' | 'errors'>, fields: string[]) =>
-    saveDocument('POST /verificare-bulk/export', { body: { results, errors, fields } }),
+    saveDocument('POST /verificare-bulk/export', {
+      body: { results: results.map((row) => ({ ...row, ...alsoTexts })), errors, fields },
+    }),
 };
+
+/** Left out of what goes back for a workbook, which has them as texts. */
+const alsoTexts = { caen_autorizate_list: undefined, reprezentanti_list: undefined };

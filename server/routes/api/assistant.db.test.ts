@@ -190,7 +190,7 @@ it('answers with the server’s key only what the operator offers', async () => 
   expect(ai.asked.length).toBe(1);
   // Messages without a word are paid for too.
   await chat(costly.ask, {
-    messages: Array.from({ length: 200_000 }, () => ({ role: 'user', content: '' })),
+    messages: Array.from({ length: 5_000 }, () => ({ role: 'user', content: '' })),
   });
   expect(ai.asked.pop()?.json.messages).toHaveLength(3001);
   // Whoever pays for it decides.

@@ -204,4 +204,14 @@ it('writes the rows into a workbook with the chosen fields', async () => {
   const [all, reasons] = Object.values(Sheets).map((sheet) => utils.sheet_to_json<object>(sheet));
   expect(all).toMatchObject([{ CUI: poor.code }, { CUI: sound.code, Status: 'Neverificat' }]);
   expect(reasons).toEqual([{ Motiv: silent.error, 'CUI-uri': `${poor.code}, ${sound.code}` }]);
+
+  const codes = Array.from({ length: 501 }, (_, i) => companyCode(8000 + i));
+  const statusOf = async (found: string[], unanswered: string[]) => {
+    const errors = [{ batch: unanswered.join(','), error: silent.error }];
+    return (await post('/export', { results: found.map((cui) => ({ cui })), errors })).status;
+  };
+  expect(await statusOf(codes.slice(0, 500), codes.slice(0, 500))).toBe(200);
+  expect(await statusOf(codes.slice(0, 250), codes.slice(250))).toBe(400);
+  expect(await statusOf(codes, [])).toBe(400);
+  expect(await statusOf([], Array<string>(50_001).fill('1'))).toBe(400);
 });

@@ -6,7 +6,7 @@ import {
 } from '../../../contract/bulkCheck.ts';
 import { readJson } from '../../middleware/jsonBodies.ts';
 import { checkInBulk } from '../../services/monitoring/bulkCheck.ts';
-import { bulkWorkbook } from '../../services/monitoring/bulkWorkbook.ts';
+import { bulkWorkbook, withoutRow } from '../../services/monitoring/bulkWorkbook.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { recordOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -20,7 +20,7 @@ export const bulkCheckRoutes = routesOf<BulkCheckRoutes>({
   'POST /verificare-bulk': failingAs('Verificare Bulk Error', check),
   'POST /verificare-bulk/export': [
     // All that the page was told of 500 companies comes back.
-    readJson(10_000_000),
+    readJson(10_000_000, 100_000),
     failingAs('Verificare Bulk Export Error', exportRows),
   ],
 });
@@ -45,8 +45,14 @@ function exportRows(request: RequestTo<'POST /verificare-bulk/export'>) {
   const unanswered = (Array.isArray(errors) ? errors : [])
     .map(recordOf)
     .map(({ batch, error }) => ({ batch: writtenText(batch), error: writtenText(error) }));
+  const rows = results.map(recordOf);
+  // Several sources may have been silent, each of them about all companies.
+  const isTooLong = unanswered.reduce((sum, { batch }) => sum + batch.length, 0) > 200 * mostBulkEntries;
+  if (isTooLong || rows.length + withoutRow(rows, unanswered).length > mostBulkEntries) {
+    throw new Refusal(400, `Maxim ${mostBulkEntries} de CUI-uri per export`);
+  }
   return download(`Verificare_Bulk_${romanianDate()}.xlsx`, () =>
-    bulkWorkbook(results.map(recordOf), listOf(fields), unanswered),
+    bulkWorkbook(rows, listOf(fields), unanswered),
   );
 }
 

@@ -1,9 +1,9 @@
-import { json } from 'express';
 import { ipKeyGenerator } from 'express-rate-limit';
 import type { ExternalRegistryRoutes, RegisterBlock } from '../../../contract/externalApi.ts';
 import { digitsOfCode, isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
 import { callLimit } from '../../middleware/callLimit.ts';
+import { readJson } from '../../middleware/jsonBodies.ts';
 import { buildAnafBlock } from '../../services/registries/anafApi.ts';
 import { calculateAltmanZScore, evaluateFinancialRisk } from '../../services/registries/bilantApi.ts';
 import { companyFacts } from '../../services/registries/companyFacts.ts';
@@ -24,7 +24,7 @@ const firmaLookupLimiter = callLimit({
 /** What public registries know of companies. */
 export const registryRoutes = routesOf<ExternalRegistryRoutes>({
   'GET /firma/:cui': [firmaLookupLimiter, failingAs('API firma', showCompany)],
-  'POST /onrc/verify-cuis': [json({ limit: '256kb' }), failingAs('API ONRC verify-cuis', verifyCodes)],
+  'POST /onrc/verify-cuis': [readJson(256 * 1024), failingAs('API ONRC verify-cuis', verifyCodes)],
 });
 
 async function showCompany({ params }: RequestTo<'GET /firma/:cui'>) {

@@ -130,7 +130,7 @@ test('a document that fails half way is an error, never half a file', async () =
   expect(sent).not.toContain('broken');
   await expect(fetch(`${base}/zip/broken`).then((reply) => reply.arrayBuffer())).rejects.toThrow();
   // The log tells why the connection broke.
-  await expect.poll(() => log.mock.calls).toContainEqual(['[Error]', 'întrerupt']);
+  await expect.poll(() => log.mock.calls).toContainEqual(['[Error]', expect.stringMatching(/întrerupt/)]);
   expect(leftovers()).toEqual([]);
 });
 

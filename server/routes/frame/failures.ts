@@ -1,6 +1,7 @@
 import type { Request, Response } from 'express';
 import { isUnset } from '../../base/outside/httpClient.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { recordOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
 /**
@@ -14,20 +15,27 @@ export function failingAs<Asked extends Request, Reply>(
   sentence?: string,
 ) {
   return async (request: Asked): Promise<Reply> => {
-    const reply = await guarded(() => answer(request));
+    const reply = await guarded(request, () => answer(request));
     if (typeof reply !== 'function') return reply;
     // It writes the reply, and can fail as well.
-    return ((response: Response) => guarded(() => reply(response))) as Reply;
+    return ((response: Response) => guarded(request, () => reply(response))) as Reply;
   };
 
-  async function guarded<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+  async function guarded<Result>(request: Asked, work: () => Result | Promise<Result>): Promise<Result> {
     try {
       return await work();
     } catch (error) {
       if (error instanceof Refusal) throw error;
-      console.error(`[${tag}]`, messageOf(error));
+      logFailure(tag, error, request);
       const told = isUnset(error) ? undefined : sentence;
       throw new Refusal(500, told ?? (toldMessage(error) || 'Eroare internă'));
     }
   }
+}
+
+/** When and where a request failed, and how the code came there. The address holds names and tokens: its pattern is enough. */
+export function logFailure(tag: string, error: unknown, { method, route }: Request): void {
+  const { path = '' } = recordOf(route);
+  const trace = error instanceof Error && error.stack ? error.stack : messageOf(error);
+  console.error(`[${tag}]`, `${new Date().toISOString()} ${method} ${String(path)} ${trace}`);
 }

@@ -1,6 +1,7 @@
 import { Router, type Request, type RequestHandler, type Response } from 'express';
 import type { RouteParameters } from 'express-serve-static-core';
 import type { Done } from '../../../contract/replies.ts';
+import { readBody, readsItself } from '../../middleware/jsonBodies.ts';
 
 /**
  * The router of one subject. Its contract names the routes with their replies; each gets the handler
@@ -14,6 +15,8 @@ export function routesOf<Contract extends object>(routes: {
   for (const [endpoint, route] of Object.entries(routes as Record<string, AnyRoute>)) {
     const [method, path] = endpoint.split(' ') as [Method, string];
     const stages = typeof route === 'function' ? [route] : [...route];
+    // First, since limits count by what a body says.
+    if (method !== 'GET' && !stages.some(readsItself)) stages.unshift(readBody);
     const handler = stages.pop() as AnyHandler;
     router[methods[method]](path, ...(stages as RequestHandler[]), answeredBy(handler));
   }

@@ -3,13 +3,14 @@ import { ipKeyGenerator } from 'express-rate-limit';
 import { asAccount } from '../../base/outside/outsideService.ts';
 import { callLimit } from '../../middleware/callLimit.ts';
 import { endWithCaller } from '../../middleware/caller.ts';
+import { readBody } from '../../middleware/jsonBodies.ts';
 import { callerOf } from '../../services/assistant/mcp/clientKeys.ts';
 import type { Caller } from '../../services/assistant/mcp/caller.ts';
 import { messageOf } from '../../utils/errors.ts';
 
 /** Where AI services read an account's data: each request brings its key, and nothing is kept between two. */
 export const mcpRouter = Router();
-mcpRouter.use(authenticate, limitPerKey(), endWithCaller, handleMcpRequest);
+mcpRouter.use(authenticate, readBody, limitPerKey(), endWithCaller, handleMcpRequest);
 
 type Locals = { caller?: Caller | null };
 

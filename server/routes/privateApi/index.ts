@@ -1,10 +1,11 @@
-import { json, Router, type NextFunction, type Request, type Response } from 'express';
+import { Router, type NextFunction, type Request, type Response } from 'express';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { PrivateRoutes } from '../../../contract/serviceApis.ts';
 import { safeEmail } from '../../base/mail/address.ts';
 import { isSameSecret } from '../../base/secrets.ts';
 import { settings } from '../../config/settings.ts';
 import { callLimit } from '../../middleware/callLimit.ts';
+import { readJson } from '../../middleware/jsonBodies.ts';
 import { provisionAccount, ssoLink } from '../../services/accounts/provisioning.ts';
 import { companyProfile, olderRecords } from '../../services/registries/profile/index.ts';
 import { textOf } from '../../utils/records.ts';
@@ -28,8 +29,8 @@ privateApi.use(
     'GET /firma/:cif': ({ params, query }) =>
       companyProfile(codeOf(params.cif), ['1', 'true'].includes(textOf(query.lite).toLowerCase())),
     'GET /firma-compat/:cif': ({ params }) => olderRecords(codeOf(params.cif)),
-    'POST /partner/provision': [json({ limit: '64kb' }), failingAs('Partner Provision Error', provision)],
-    'POST /partner/sso-link': [json({ limit: '16kb' }), failingAs('Partner SSO Error', makeSsoLink)],
+    'POST /partner/provision': [readJson(64 * 1024), failingAs('Partner Provision Error', provision)],
+    'POST /partner/sso-link': [readJson(16 * 1024), failingAs('Partner SSO Error', makeSsoLink)],
   }),
 );
 

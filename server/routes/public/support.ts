@@ -1,6 +1,7 @@
-import express from 'express';
+import type { Response } from 'express';
 import type { PageViewRoutes, PublicTicketRoutes } from '../../../contract/tickets.ts';
 import { safeEmail } from '../../base/mail/address.ts';
+import { readJson } from '../../middleware/jsonBodies.ts';
 import { findAccount } from '../../services/accounts/accounts.ts';
 import { noteVisit } from '../../services/support/siteVisits.ts';
 import { openTicket } from '../../services/support/tickets.ts';
@@ -14,7 +15,7 @@ import { pageviewLimiter, ticketLimiter } from './limits.ts';
 /** Questions from the desktop application, and who opens the public pages. */
 export const supportRoutes = routesOf<PublicTicketRoutes & PageViewRoutes>({
   'POST /tickets': [ticketLimiter, failingAs('Public tickets', ask, 'Eroare la trimiterea tichetului')],
-  'POST /pageview': [pageviewLimiter, express.json({ limit: '4kb' }), countView],
+  'POST /pageview': [pageviewLimiter, readJson(4 * 1024), countView],
 });
 
 async function ask(request: RequestTo<'POST /tickets'>) {
@@ -36,5 +37,5 @@ async function ask(request: RequestTo<'POST /tickets'>) {
 function countView(request: RequestTo<'POST /pageview'>) {
   const { path, referrer, utm } = fieldsOf(request);
   noteVisit({ path, referrer, utm, ua: request.get('User-Agent'), ip: request.ip });
-  return (response: express.Response<''>) => response.status(204).end();
+  return (response: Response<''>) => response.status(204).end();
 }

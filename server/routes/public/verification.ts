@@ -11,6 +11,7 @@ import { readLink, verifyPdfToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { takeAnyTime } from '../../middleware/arrival.ts';
+import { readingItself } from '../../middleware/jsonBodies.ts';
 import { shareAuditReport, stillCounts } from '../../services/accounts/activeAccounts.ts';
 import { findAccountByApiKey } from '../../services/accounts/apiKeys.ts';
 import { findImport, isKept, wholeImport } from '../../services/books/views/record.ts';
@@ -30,7 +31,7 @@ import { externalVerifyLimiter } from './limits.ts';
 
 /** One audit file verified in one call, and reports behind signed links. */
 export const verificationRoutes = routesOf<PublicVerificationRoutes>({
-  'POST /verify-saft': [externalVerifyLimiter, verifyAuditFile],
+  'POST /verify-saft': [externalVerifyLimiter, readingItself(verifyAuditFile)],
   'GET /verify-saft/:id/pdf': failingAs('Public Audit PDF Error', sendAuditReport),
   'GET /vreport/:token': failingAs('vreport Error', sendReport),
 });

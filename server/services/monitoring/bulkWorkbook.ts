@@ -51,7 +51,8 @@ const reasonColumns: Column<Unanswered[number]>[] = [
   { header: 'CUI-uri', value: ({ batch }) => batch.replaceAll(',', ', '), width: 60 },
 ];
 
-function withoutRow(rows: Row[], unanswered: Unanswered): Row[] {
+/** Of codes that are named only where something could not be found out. */
+export function withoutRow(rows: Row[], unanswered: Unanswered): Row[] {
   const known = new Set(rows.map(({ cui }) => cui));
   const codes = new Set(unanswered.flatMap(({ batch }) => batch.split(',')));
   return [...codes]

@@ -1,0 +1,71 @@
+import type { Caller } from '../base/work/fairLine.ts';
+
+export type HeldBody = ReturnType<ReturnType<typeof bodyRoom>['hold']>;
+
+/**
+ * The bodies that are on their way or wait for their turn may take so many bytes together. When they take more, the
+ * caller who holds the most loses his oldest.
+ */
+export function bodyRoom(most: number) {
+  const callers = new Map<Caller, { bytes: number; bodies: Set<() => void> }>();
+  let taken = 0;
+
+  return {
+    get taken() {
+      return taken;
+    },
+
+    /** Room for one body, of no more than `limit` bytes. `lose` is called when it is taken away. */
+    hold(caller: Caller, limit: number, lose: () => void) {
+      const own = callers.get(caller) ?? { bytes: 0, bodies: new Set() };
+      callers.set(caller, own);
+      own.bodies.add(giveUp);
+      // It grows with what has arrived: the pieces themselves could take many times as much.
+      let buffer = Buffer.alloc(0);
+      let size = 0;
+      return {
+        get size() {
+          return size;
+        },
+        add(piece: Buffer): void {
+          const needed = size + piece.length;
+          if (needed > buffer.length) {
+            const larger = Buffer.allocUnsafeSlow(Math.max(needed, Math.min(limit, 2 * size)));
+            buffer.copy(larger, 0, 0, size);
+            count(larger.length - buffer.length);
+            buffer = larger;
+          }
+          size += piece.copy(buffer, size);
+          makeRoom();
+        },
+        content: () => buffer.subarray(0, size),
+        release,
+      };
+
+      function giveUp(): void {
+        release();
+        lose();
+      }
+
+      function release(): void {
+        if (!own.bodies.delete(giveUp)) return;
+        if (own.bodies.size === 0) callers.delete(caller);
+        count(-buffer.length);
+        buffer = Buffer.alloc(0);
+      }
+
+      function count(bytes: number): void {
+        own.bytes += bytes;
+        taken += bytes;
+      }
+    },
+  };
+
+  function makeRoom(): void {
+    while (taken > most) {
+      const greatest = [...callers.values()].reduce((one, other) => (other.bytes > one.bytes ? other : one));
+      const [giveUpOldest] = greatest.bodies;
+      giveUpOldest?.();
+    }
+  }
+}
