@@ -20,7 +20,7 @@ test('an invoice is recorded once', async () => {
     [
       'DUB-001',
       'ok',
-      'Nu s-au detectat facturi dublate',
+      'Nicio factură dublată la aceeași dată',
       'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori cu același număr, partener și dată',
     ],
   ]);

@@ -23,7 +23,7 @@ export const duplicateRules = rulesOf({
     needs: 'documents',
     category: 'Facturi dublate',
     law: recordedTwice,
-    allClear: { title: 'Nu s-au detectat facturi dublate' },
+    allClear: { title: 'Nicio factură dublată la aceeași dată' },
     tips: [
       'Comparați documentele. Dacă este aceeași factură, ștergeți înregistrarea în plus și corectați TVA dedusă și declarațiile lunii; dacă nu, corectați numărul greșit.',
     ],
