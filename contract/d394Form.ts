@@ -163,10 +163,15 @@ export function countyIn(text: string | null | undefined): County | undefined {
     .replace(/^(ro-|jud(etul|\.)?|mun(icipiul|\.)?)\s*/, '')
     .replace(/[\s-]+/g, ' ')
     .trim();
-  return d394Counties.find(
-    ({ plate, name }) => plate.toLowerCase() === plain || plainText(name).replace('-', ' ') === plain,
-  );
+  return countiesAsWritten.get(plain);
 }
+
+const countiesAsWritten = new Map(
+  d394Counties.flatMap((county) => [
+    [county.plate.toLowerCase(), county],
+    [plainText(county.name).replace('-', ' '), county],
+  ]),
+);
 
 export interface D394Version {
   namespace: string;

@@ -16,6 +16,7 @@ import { mounts } from './routes/mounts.ts';
 import { storeMissingSums } from './services/books/documentSums.ts';
 import { storeMissingTotals } from './services/books/journalTotals.ts';
 import { finishAccountDeletions } from './services/intake/accountDeletion.ts';
+import { removeUnfinishedDocuments } from './base/documents/wholeFile.ts';
 import { runInBackground } from './base/work/background.ts';
 import { endInterruptedRuns } from './base/work/scheduler.ts';
 import { renewComparisons } from './services/declarations/storedComparisons.ts';
@@ -43,6 +44,7 @@ export async function startServer(): Promise<{ app: Express; PORT: string | numb
   warnOfWeakSecret();
   await requireFreePort();
   await lockForServer(endWith);
+  removeUnfinishedDocuments();
   await migrate();
   await recoverInterruptedImports();
   await endInterruptedJobs();

@@ -8,11 +8,14 @@ import { slicesOf } from './lists.ts';
 
 /** Takes one item after the other, and lets others have their turn in between. */
 export async function inTurns<Item>(items: Iterable<Item>, take: (item: Item) => void): Promise<void> {
-  let count = 0;
+  let [count, since] = [0, performance.now()];
   for (const item of items) {
     take(item);
     count += 1;
-    if (count % itemsInOneGo === 0) await turnOfEventLoop();
+    // Some items take long, and the clock takes longer than others.
+    if (count % itemsInOneGo > 0 && (count % 100 > 0 || performance.now() - since < 20)) continue;
+    await turnOfEventLoop();
+    since = performance.now();
   }
 }
 

@@ -13,7 +13,7 @@ test('nothing more is made for a caller who has gone', async () => {
     },
   }));
   const read = async () => {
-    for await (const { name } of bundle(documents, caller.signal)) made.push(`${name} sent`);
+    for await (const { name } of bundle(documents, { gone: caller.signal })) made.push(`${name} sent`);
   };
   await expect(read()).rejects.toThrow('aborted');
   expect(made).toEqual(['a.pdf']);

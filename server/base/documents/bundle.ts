@@ -1,5 +1,5 @@
 import { messageOf, toldMessage } from '../../utils/errors.ts';
-import { type Document, wholeFile } from './wholeFile.ts';
+import { type Document, type Wanted, wholeFile } from './wholeFile.ts';
 import type { ZipEntry } from './zip.ts';
 
 export interface Bundled {
@@ -13,15 +13,15 @@ export interface Bundled {
  */
 export async function* bundle(
   documents: Iterable<Bundled> | AsyncIterable<Bundled>,
-  signal?: AbortSignal,
+  wanted?: Wanted,
 ): AsyncGenerator<ZipEntry> {
   const failures: string[] = [];
   for await (const { name, make } of documents) {
     let file;
     try {
-      file = await wholeFile(make, signal);
+      file = await wholeFile(make, wanted);
     } catch (error) {
-      signal?.throwIfAborted();
+      wanted?.gone?.throwIfAborted();
       console.error(`[ZIP] ${name}:`, messageOf(error));
       failures.push(`${name}: ${toldMessage(error)}`);
       continue;

@@ -18,11 +18,26 @@ interface Face {
   layoutCache: object;
 }
 
+/** Registers a face and chooses it. Its file is read for the first document only: it takes time and megabytes. */
+export function chooseFace(doc: InstanceType<typeof PDFDocument>, name: string, file: string): void {
+  // The library takes a face that has been read as well as a file; its types name only files.
+  doc.registerFont(name, (facesRead.get(file) ?? file) as string).font(name);
+  const { font } = faceOf(doc);
+  if (font && !facesRead.has(file)) {
+    facesRead.set(file, font);
+    // A glyph copies as the sign that asked for it first: a hyphen must not become a soft one in later documents.
+    for (let code = 0x20; code < 0x7f; code += 1) font.glyphForCodePoint(code);
+  }
+  alignDigits(doc);
+}
+
+const facesRead = new Map<string, Face['font']>();
+
 /**
  * Gives every digit of the chosen face the same width. Two ones would otherwise stand closer than other digits,
  * and amounts under each other would not align. It also keeps the face from remembering every number of a report.
  */
-export function alignDigits(doc: InstanceType<typeof PDFDocument>): void {
+function alignDigits(doc: InstanceType<typeof PDFDocument>): void {
   const face = faceOf(doc);
   const { font, layoutCached, scale } = face;
   if (!font || !layoutCached || !scale) return;

@@ -1,7 +1,7 @@
 import PDFDocument from 'pdfkit';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { getFontPaths } from './fontPaths.ts';
-import { alignDigits } from './pdfFont.ts';
+import { chooseFace } from './pdfFont.ts';
 import { pdfPalette } from './pdfPalette.ts';
 import { drawFooter, type Footer } from './pdfFooter.ts';
 import { drawTitles, turnWithTitles } from './pdfTitles.ts';
@@ -63,8 +63,7 @@ export async function openPdf(options: PdfOptions): Promise<Pdf> {
   });
   const { normal, bold, italic } = getFontPaths();
   for (const [face, file] of Object.entries({ Bold: bold, Italic: italic, Normal: normal })) {
-    doc.registerFont(face, file).font(face);
-    alignDigits(doc);
+    chooseFace(doc, face, file);
     // The first measure prepares the face, which takes its time.
     doc.widthOfString('a');
     await turnOfEventLoop();

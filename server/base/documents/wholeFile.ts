@@ -1,27 +1,36 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
-import { createReadStream, createWriteStream } from 'node:fs';
+import { createReadStream, createWriteStream, mkdirSync, openSync, rmSync } from 'node:fs';
 import { open, rm, stat } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import PDFDocument from 'pdfkit';
+import { settings } from '../../config/settings.ts';
+import { documentPlaces, longAnalysisPlaces, type Turn } from '../work/background.ts';
 import { type Workbook, workbookStream } from './workbook.ts';
 
 /** What the makers of documents answer with: a PDF that is drawn but not ended, a workbook, or bytes. */
 export type Document = InstanceType<typeof PDFDocument> | Workbook | Readable | Uint8Array;
 
+/** For whom a document is made; once he has `gone`, the work stops wherever it pauses. */
+export interface Wanted extends Pick<Turn, 'caller' | 'gone'> {
+  /** It reads a whole import while it is made, and whoever asks for it has no place for that yet. */
+  readsImport?: boolean;
+  /** Everybody waits for it: it takes no place from those who do. */
+  isForAll?: boolean;
+}
+
 /**
  * Makes a document and writes it whole into a temporary file, so that a failure shows before anything is sent;
- * then `use` reads it. The file goes in every case. `signal` stops the work wherever it pauses.
+ * then `use` reads it. The file goes in every case.
  */
 export async function withWholeFile<T>(
   make: () => Document | Promise<Document>,
   use: (file: Omit<WholeFile, 'remove'>) => Promise<T>,
-  signal?: AbortSignal,
+  wanted?: Wanted,
 ): Promise<T> {
-  const file = await wholeFile(make, signal);
+  const file = await wholeFile(make, wanted);
   try {
     return await use(file);
   } finally {
@@ -38,15 +47,25 @@ export interface WholeFile {
 }
 
 /** The same for whoever cannot wait for `use`, and must remove the file. A failure leaves none. */
-export async function wholeFile(
+export function wholeFile(
+  make: () => Document | Promise<Document>,
+  { readsImport, isForAll, ...turn }: Wanted = {},
+): Promise<WholeFile> {
+  if (isForAll) return writeWhole(make);
+  // Strangers are known by their address.
+  const places = typeof turn.caller === 'string' ? documentPlaces.ofStrangers : documentPlaces.ofAccounts;
+  const write = () => places.use(() => writeWhole(make, turn.gone), turn);
+  return readsImport ? longAnalysisPlaces.use(write, turn) : write();
+}
+
+async function writeWhole(
   make: () => Document | Promise<Document>,
   signal?: AbortSignal,
 ): Promise<WholeFile> {
-  const path = join(tmpdir(), `corvanta-${randomUUID()}`);
-  const remove = () => rm(path, { force: true });
+  const document = await stoppable.run(signal, async () => make());
+  const { path, fd, remove } = newFile();
   try {
-    const document = await stoppable.run(signal, async () => make());
-    await pipeline(bytesOf(document), createWriteStream(path, { mode: 0o600 }), { signal });
+    await pipeline(bytesOf(document), createWriteStream(path, { fd }), { signal });
     return {
       size: (await stat(path)).size,
       read: () => createReadStream(path),
@@ -57,6 +76,29 @@ export async function wholeFile(
     await remove();
     throw error;
   }
+}
+
+/** In a folder that is there for as long as any document is: nobody else's files are in it. */
+function newFile() {
+  // In one go, so that no other document's end takes the folder away.
+  mkdirSync(folder(), { recursive: true });
+  const path = join(folder(), randomUUID());
+  const fd = openSync(path, 'wx', 0o600);
+  filesThere += 1;
+  const remove = async () => {
+    await rm(path, { force: true });
+    filesThere -= 1;
+    if (filesThere === 0) removeUnfinishedDocuments();
+  };
+  return { path, fd, remove };
+}
+
+const folder = () => join(settings.uploadsDir, 'documents');
+let filesThere = 0;
+
+/** For the start of a server that has the database to itself, too: they were being made when the last one ended. */
+export function removeUnfinishedDocuments(): void {
+  rmSync(folder(), { recursive: true, force: true });
 }
 
 async function* piecesOf(path: string): AsyncGenerator<Uint8Array> {

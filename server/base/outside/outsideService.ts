@@ -189,6 +189,7 @@ function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
     },
     done(): void {
       underWay -= 1;
+      if (line.length === 0) line.forgetTurns();
       serve();
     },
   };

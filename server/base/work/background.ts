@@ -23,6 +23,31 @@ export async function backgroundEnded(): Promise<void> {
 /** The places in which audit files are imported and checked, whatever road they came by. */
 export const importPlaces = givingWayIn(placesFor(2));
 
+/**
+ * Whoever reads a whole import takes one of these, and a document then one of its own. Both are taken where a request is
+ * answered, never by what it calls: work that holds a place and waits for a second one could wait for ever.
+ */
+export const analysisPlaces = placesFor(4, { each: 3, waiting: 1000 });
+/** For what may take minutes, such as a journal as a workbook: who looks at an analysis doesn't wait for these. */
+export const longAnalysisPlaces = placesFor(6, { each: 3, waiting: 500 });
+export const documentPlaces = {
+  // One at least is left for those that read no import.
+  ofAccounts: placesFor(8, { waiting: 500 }),
+  ofStrangers: placesFor(4, { waiting: 100 }),
+};
+
+const inOrder = [analysisPlaces, longAnalysisPlaces, documentPlaces.ofAccounts, documentPlaces.ofStrangers];
+
+/** For an analysis or a document that waits for a service outside: others have its places meanwhile. */
+export function awayFromPlaces<T>(wait: () => Promise<T>): Promise<T> {
+  return inOrder.reduce<() => Promise<T>>((inner, places) => () => places.away(inner), wait)();
+}
+
+/** What several wait for, each in a place of his own, must never wait until one of these is free. */
+export function asSharedWork<T>(work: () => Promise<T>): Promise<T> {
+  return inOrder.reduce<() => Promise<T>>((inner, places) => () => places.beside(inner), work)();
+}
+
 function givingWayIn(places: ReturnType<typeof placesFor>): typeof places {
   return { ...places, use: (work, ...rest) => places.use(() => givingWay(work), ...rest) };
 }
@@ -46,7 +71,7 @@ export function singleRuns<T>() {
     run(key: number | string, work: () => Promise<T>): Promise<T> {
       const existing = running.get(key);
       if (existing) return existing;
-      const started = (async () => work())().finally(() => running.delete(key));
+      const started = asSharedWork(async () => work()).finally(() => running.delete(key));
       running.set(key, started);
       return started;
     },
@@ -72,7 +97,7 @@ export function turnsOfEach() {
 
 const nothing = () => undefined;
 
-interface Turn {
+export interface Turn {
   /** Whose work it is: callers take turns. */
   caller?: Caller;
   /** Whether it goes before others' work. */
@@ -161,7 +186,7 @@ export function placesFor(places: number, { each = Infinity, waiting = Infinity 
         gone?.addEventListener('abort', giveUp);
         line.join(entry, caller, rank);
         letIn();
-        if (line.length > waiting) line.crowdOut(caller)?.refuse(new Refusal(503, tooMany));
+        line.crowdOut(waiting, caller)?.refuse(new Refusal(503, tooMany));
       });
     } finally {
       gone?.removeEventListener('abort', giveUp);
@@ -172,22 +197,22 @@ export function placesFor(places: number, { each = Infinity, waiting = Infinity 
     if (!holder.inside) return;
     holder.inside = false;
     count(holder.caller, -1);
+    if (line.length === 0) line.forgetTurns();
     letIn();
   }
 
   /** A place goes straight to the next in line, so nobody can slip in between. */
   function letIn(): void {
-    const next = free > 0 ? line.next(mayEnter) : undefined;
-    if (next) {
+    for (let next = line.next(mayEnter); next; next = line.next(mayEnter)) {
       count(next.caller, 1);
       next.enter();
     }
     tellPositions();
   }
 
-  /** Who only comes back has had a place already: others may wait for what that work holds. */
+  /** Who only comes back has had a place of his own already. */
   function mayEnter({ caller, rank }: Waiting): boolean {
-    return rank === 'back' || caller === undefined || (held.get(caller) ?? 0) < each;
+    return free > 0 && (rank === 'back' || caller === undefined || (held.get(caller) ?? 0) < each);
   }
 
   function count(caller: Caller | undefined, change: 1 | -1): void {

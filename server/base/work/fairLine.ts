@@ -43,8 +43,6 @@ export function fairLine<Entry>() {
 
     /** The first whom `mayEnter` lets in. */
     next(mayEnter: (entry: Entry) => boolean = () => true): Entry | undefined {
-      // Nobody waits any more: everybody begins anew.
-      if (waiting.length === 0) for (const { taken } of turns) taken.clear();
       const place = waiting.findIndex(({ entry }) => mayEnter(entry));
       const [next] = place < 0 ? [] : waiting.splice(place, 1);
       const ofRank = next && turns[next.rank];
@@ -54,10 +52,19 @@ export function fairLine<Entry>() {
       return next.entry;
     },
 
-    /** Takes out the latest of whoever has the most in the last rank; among equals it is the newcomer's. */
-    crowdOut(newcomer?: Caller): Entry | undefined {
+    /** For when nobody waits any more: everybody begins anew. */
+    forgetTurns(): void {
+      for (const { taken } of turns) taken.clear();
+    },
+
+    /**
+     * When more than `most` wait for a first turn: takes out the latest of whoever has the most in the last rank;
+     * among equals it is the newcomer's.
+     */
+    crowdOut(most: number, newcomer?: Caller): Entry | undefined {
       const last = waiting.at(-1);
-      if (!last || last.rank === ranks.indexOf('back')) return undefined;
+      if (!last || waiting.filter(({ rank }) => rank !== ranks.indexOf('back')).length <= most)
+        return undefined;
       const counts = new Map<Caller | undefined, number>();
       for (const { caller, rank } of waiting) {
         if (rank === last.rank) counts.set(caller, (counts.get(caller) ?? 0) + 1);

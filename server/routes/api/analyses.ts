@@ -9,6 +9,7 @@ import { checkHistoryOf, comparedCompanies, evolutionOf } from '../../services/a
 import { suspectInvoices } from '../../services/analyses/suspectInvoices.ts';
 import { failingAs } from '../frame/failures.ts';
 import { ofImport } from '../frame/ownership.ts';
+import { analysis } from '../frame/places.ts';
 import { routesOf } from '../frame/routes.ts';
 
 /** What the figures and findings of one import, or of a company's periods, lead to. */
@@ -19,14 +20,15 @@ export const analysesRoutes = routesOf<PeriodRoutes & MoneyFlowRoutes & SuspectI
   'GET /istoric-verificari/:cui': ofCompany(checkHistoryOf),
   'GET /imports/:id/sankey': failingAs(
     'Sankey error',
-    ofImport((importId) => moneyFlow(importId)),
+    ofImport((importId) => analysis(() => moneyFlow(importId))),
   ),
   'GET /imports/:id/facturi-fictive': failingAs(
     'Facturi fictive error',
-    ofImport((importId) => suspectInvoices(importId)),
+    ofImport((importId) => analysis(() => suspectInvoices(importId))),
   ),
 });
 
 function ofCompany<Reply>(answer: (userId: number, cui: string) => Promise<Reply>) {
-  return (request: Request<{ cui: string }>) => answer(signedInUser(request).id, request.params.cui);
+  return (request: Request<{ cui: string }>) =>
+    analysis(() => answer(signedInUser(request).id, request.params.cui));
 }

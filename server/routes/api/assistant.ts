@@ -1,4 +1,5 @@
 import type { AiStreamFrame, AssistantRoutes, ChatMessage } from '../../../contract/assistant.ts';
+import { analysisPlaces } from '../../base/work/background.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { readJson } from '../../middleware/jsonBodies.ts';
@@ -59,7 +60,7 @@ async function writeNarrative(importId: number, request: RequestTo<'POST /import
       { noAiAccount: true },
     );
   }
-  const content = await narrativeQuestion(importId);
+  const content = await analysisPlaces.use(() => narrativeQuestion(importId), { caller: userId });
   const messages: ChatMessage[] = [{ role: 'user', content }];
   return answer('Raport narativ AI', { ...account, userId, importId, messages, maxTokens: 4096 });
 }

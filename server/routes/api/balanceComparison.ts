@@ -1,6 +1,7 @@
 import { extname } from 'node:path';
 import type { BalanceComparisonRoutes } from '../../../contract/balanceComparison.ts';
 import { readTable } from '../../base/files/tableFile.ts';
+import { analysisPlaces } from '../../base/work/background.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
 import { givingWay, turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -51,5 +52,6 @@ async function compareWithList(
   const table = await readTable(list.path, signedInUser(request).id);
   if (!table) throw new Refusal(400, 'Fișierul nu conține niciun sheet.');
   const partners = type === 'suppliers' ? 'suppliers' : 'customers';
-  return givingWay(() => compareAnalyticBalance(importId, partners, accountId, table));
+  const compare = () => givingWay(() => compareAnalyticBalance(importId, partners, accountId, table));
+  return analysisPlaces.use(compare, { caller: signedInUser(request).id });
 }

@@ -24,7 +24,7 @@ export const companyReportRoutes = routesOf<CompanyReportRoutes>({
 async function downloadReport(importId: number, { query }: RequestTo<'GET /imports/:id/raport/pdf'>) {
   const lang = reportLanguage(query.lang);
   const name = reportFilename(await wholeImport(importId, { needs: 'ledger' }), lang);
-  return download(name, () => generateSaftPdf(importId, lang));
+  return download(name, () => generateSaftPdf(importId, lang), { readsImport: true });
 }
 
 async function addressOfReport(importId: number, request: RequestTo<'GET /imports/:id/raport/email'>) {

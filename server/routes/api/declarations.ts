@@ -25,11 +25,12 @@ import * as declarations from '../../services/declarations/uploadedDeclarations.
 import { generateVerifyPdf } from '../../services/declarations/verifyPdfGenerator.ts';
 import { exportD394 } from '../../services/exports/excelExporter.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { download, inPlaceOf } from '../frame/documents.ts';
+import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf } from '../frame/fields.ts';
 import { longList } from '../frame/lists.ts';
 import { verifyD394ImportOwnership } from '../frame/ownership.ts';
+import { analysis } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withoutTimeout, withUploads } from '../frame/uploads.ts';
 
@@ -53,9 +54,7 @@ export const declarationsRoutes = routesOf<DeclarationRoutes & DeclarationReport
   'GET /d394/imports/:id/export': ofDeclaration(sendWorkbook),
   'GET /d394/imports/:id/verificari/pdf': failingAs('VerifyPDF Error', ofDeclaration(sendChecks)),
   'POST /d394/rapoarte/multi': reportSeveral,
-  'GET /d394/imports/:id/rapoarte': ofDeclaration((id, request) =>
-    inPlaceOf(request, () => getReportData(id)),
-  ),
+  'GET /d394/imports/:id/rapoarte': ofDeclaration((id) => analysis(() => getReportData(id))),
   'GET /d394/imports/:id/rapoarte/evolutie': ofDeclaration(showEvolution),
   'GET /d394/imports/:id/rapoarte/pdf': failingAs('PDF Error', ofDeclaration(sendReport)),
 });
@@ -100,12 +99,12 @@ async function sendWorkbook(id: number, request: Request<{ id: string }>) {
   const { wb, filename } = await exportD394(id);
   const sent = () =>
     void logAction(signedInUser(request).id, 'export_excel', 'd394_import', id, 'operatiuni', request.ip);
-  return download(filename, () => wb, { sent });
+  return download(filename, () => wb, { sent, readsImport: true });
 }
 
 async function sendChecks(id: number, request: Request<{ id: string }>) {
   const row = await declarations.findDeclaration(id, signedInUser(request).id);
-  return download(paperName('Verificare', row), () => generateVerifyPdf(id));
+  return download(paperName('Verificare', row), () => generateVerifyPdf(id), { readsImport: true });
 }
 
 /** Those that are not the user's own are left out. */
@@ -116,14 +115,14 @@ async function reportSeveral(request: RequestTo<'POST /d394/rapoarte/multi'>) {
   const own = await declarations.declarationsOf(signedInUser(request).id);
   const kept = own.flatMap(({ id }) => (wanted.has(id) ? [id] : []));
   if (kept.length === 0) throw new Refusal(404, 'Import negăsit');
-  return inPlaceOf(request, () => getReportDataMulti(kept));
+  return analysis(() => getReportDataMulti(kept));
 }
 
 async function showEvolution(id: number, request: Request<{ id: string }>) {
   const userId = signedInUser(request).id;
   const row = await declarations.findDeclaration(id, userId);
   const series = { cui: row?.cui ?? null, userId, type: row?.tip_declaratie ?? null };
-  return inPlaceOf(request, async () => ({
+  return analysis(async () => ({
     evolutie: await getEvolutieData(series),
     parteneriNouRecurenti: await getParteneriNouRecurenti(series),
   }));
@@ -131,7 +130,7 @@ async function showEvolution(id: number, request: Request<{ id: string }>) {
 
 async function sendReport(id: number, request: Request<{ id: string }>) {
   const row = await declarations.findDeclaration(id, signedInUser(request).id);
-  return download(paperName('Raport', row), () => generateD394Pdf(id));
+  return download(paperName('Raport', row), () => generateD394Pdf(id), { readsImport: true });
 }
 
 /** "Raport_D390_Alfa_SRL_03_2025.pdf": a paper is called by what it is about. */

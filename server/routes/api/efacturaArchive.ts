@@ -148,7 +148,7 @@ async function showInvoice(
 export async function invoicePdf(userId: number, id: number | null): Promise<ReplyWriter<Download>> {
   const { row, detaliu } = await loadInvoiceDetail(userId, { id: id ?? 0 });
   const name = `Factura-${fileNameOf(row)}.pdf`;
-  return download(name, () => generateInvoicePdf(detaliu, row), { inline: true });
+  return download(name, () => generateInvoicePdf(detaliu, row), { inline: true, owner: userId });
 }
 
 /** For the names of downloads: the invoice's number, or the message's id. */

@@ -35,7 +35,7 @@ export const exportsRoutes = routesOf<ExportRoutes>({
 
 async function sendCheckResults(importId: number) {
   const name = buildFilename('Verificari_SAF-T', await wholeImport(importId, { checked: true }), 'pdf');
-  return download(name, () => generateSaftVerifyPdf(importId));
+  return download(name, () => generateSaftVerifyPdf(importId), { readsImport: true });
 }
 
 async function sendAuditReport(importId: number, request: Request) {
@@ -45,7 +45,7 @@ async function sendAuditReport(importId: number, request: Request) {
     'pdf',
   );
   const sent = () => record(request, 'export_audit_pdf', importId);
-  return download(name, () => generateAuditReportPdf(importId), { sent });
+  return download(name, () => generateAuditReportPdf(importId), { sent, readsImport: true });
 }
 
 async function sendValuation(importId: number) {
@@ -54,7 +54,7 @@ async function sendValuation(importId: number) {
     await wholeImport(importId, { checked: true, needs: 'ledger' }),
     'pdf',
   );
-  return download(name, () => generateEvaluarePdf(importId));
+  return download(name, () => generateEvaluarePdf(importId), { readsImport: true });
 }
 
 function workbook(name: string, make: (importId: number) => Promise<excel.ExcelExport>, needs?: Need) {
@@ -73,7 +73,8 @@ async function sendWorkbook(
 ) {
   await wholeImport(importId, { checked: name === 'verificari' });
   const { wb, filename } = await make();
-  return download(filename, () => wb, { sent: () => record(request, 'export_excel', importId, name) });
+  const sent = () => record(request, 'export_excel', importId, name);
+  return download(filename, () => wb, { sent, readsImport: true });
 }
 
 async function sendAll(importId: number, request: Request) {
@@ -81,7 +82,7 @@ async function sendAll(importId: number, request: Request) {
   const prefix = `${safeName(row.company_name || 'export')}_${formatPeriod(row)}`;
   return zipDownload(
     `${prefix}_rapoarte.zip`,
-    (gone) => bundle(allReports(row, `${prefix}_raport_audit.pdf`), gone),
+    (asker) => bundle(allReports(row, `${prefix}_raport_audit.pdf`), { ...asker, readsImport: true }),
     { sent: () => record(request, 'export_zip', importId, 'Bulk export ZIP'), compressionLevel: 9 },
   );
 }

@@ -19,25 +19,36 @@ import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { fieldsOf, writtenText } from '../frame/fields.ts';
 import { ofImport } from '../frame/ownership.ts';
+import { analysis } from '../frame/places.ts';
 import { routesOf } from '../frame/routes.ts';
 
 /** The D390 and the D394 that an import makes: to look at, to file, to print. */
 export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>({
-  'GET /imports/:id/d390/preview': ofWholeImport((importId) => generateD390FromSaft(importId)),
-  'POST /imports/:id/d390/preview': ofDeclaredMonths('D390', generateD390FromSaft),
-  'POST /imports/:id/d390/xml': ofDeclaredMonths('D390', async (importId, form) => {
-    const declaration = await generateD390FromSaft(importId, form);
-    return sendXml(xmlFilename('D390', declaration.import, form), generateD390Xml(declaration, form));
-  }),
+  'GET /imports/:id/d390/preview': ofWholeImport((importId) =>
+    analysis(() => generateD390FromSaft(importId)),
+  ),
+  'POST /imports/:id/d390/preview': ofDeclaredMonths('D390', (importId, form) =>
+    analysis(() => generateD390FromSaft(importId, form)),
+  ),
+  'POST /imports/:id/d390/xml': ofDeclaredMonths('D390', (importId, form, file) =>
+    sendXml(xmlFilename('D390', file, form), async () =>
+      generateD390Xml(await generateD390FromSaft(importId, form), form),
+    ),
+  ),
   'POST /imports/:id/d390/pdf': ofDeclaredMonths('D390', (importId, form, file) =>
     showPdf(file, 'D390', () => generateD390Pdf(importId, form)),
   ),
-  'GET /imports/:id/d394/preview': ofWholeImport((importId) => generateD394FromSaft(importId)),
-  'POST /imports/:id/d394/preview': ofDeclaredMonths('D394', generateD394FromSaft),
-  'POST /imports/:id/d394gen/xml': ofDeclaredMonths('D394', async (importId, form, file) => {
-    const declaration = await generateD394FromSaft(importId, form);
-    return sendXml(xmlFilename('D394', file, form), generateD394Xml(declaration, form));
-  }),
+  'GET /imports/:id/d394/preview': ofWholeImport((importId) =>
+    analysis(() => generateD394FromSaft(importId)),
+  ),
+  'POST /imports/:id/d394/preview': ofDeclaredMonths('D394', (importId, form) =>
+    analysis(() => generateD394FromSaft(importId, form)),
+  ),
+  'POST /imports/:id/d394gen/xml': ofDeclaredMonths('D394', (importId, form, file) =>
+    sendXml(xmlFilename('D394', file, form), async () =>
+      generateD394Xml(await generateD394FromSaft(importId, form), form),
+    ),
+  ),
   'POST /imports/:id/d394gen/pdf': ofDeclaredMonths('D394', (importId, form, file) =>
     showPdf(file, 'D394', () => generateD394GenPdf(importId, form)),
   ),
@@ -81,10 +92,10 @@ function textsOf(fields: Record<string, unknown>): Record<string, string> {
   return Object.fromEntries(texts.filter(([, text]) => text !== ''));
 }
 
-function sendXml(name: string, xml: string) {
-  return download(name, () => Buffer.from(xml));
+function sendXml(name: string, write: () => Promise<string>) {
+  return download(name, async () => Buffer.from(await write()), { readsImport: true });
 }
 
 function showPdf(file: ImportRow, type: string, make: Parameters<typeof download>[1]) {
-  return download(buildFilename(type, file, 'pdf'), make, { inline: true });
+  return download(buildFilename(type, file, 'pdf'), make, { inline: true, readsImport: true });
 }

@@ -16,6 +16,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, wholeNumberOf, writtenText } from '../frame/fields.ts';
+import { analysis } from '../frame/places.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** Groups of firms, and what their books say together. */
@@ -52,16 +53,19 @@ function groupOf(request: OfGroup) {
 async function report(request: RequestTo<'GET /grupuri/:id/raport'>) {
   const group = await groupOf(request);
   if (group.firme.length < 2) throw new Refusal(400, 'Adaugă cel puțin 2 firme în grup.');
-  return givingWay(() => buildGroupReport(signedInUser(request).id, group, monthAsked(request)));
+  const userId = signedInUser(request).id;
+  return analysis(() => givingWay(() => buildGroupReport(userId, group, monthAsked(request))));
 }
 
 async function reportPdf(request: RequestTo<'GET /grupuri/:id/raport/pdf'>) {
   const group = await groupOf(request);
   const month = monthAsked(request);
   if (!month) throw new Refusal(400, 'Parametrii an și luna sunt obligatorii');
-  const content = await givingWay(() => buildGroupReport(signedInUser(request).id, group, month));
-  return download(`Situatii-Consolidate-${month.luna}-${month.an}.pdf`, () => generateGroupPdf(content), {
+  const userId = signedInUser(request).id;
+  const make = async () => generateGroupPdf(await buildGroupReport(userId, group, month));
+  return download(`Situatii-Consolidate-${month.luna}-${month.an}.pdf`, make, {
     inline: true,
+    readsImport: true,
   });
 }
 

@@ -12,24 +12,25 @@ import { calculateRiskScore } from '../../services/analyses/riskScore.ts';
 import { auditTimeline } from '../../services/analyses/timeline.ts';
 import { failingAs } from '../frame/failures.ts';
 import { ofImport } from '../frame/ownership.ts';
+import { analysis } from '../frame/places.ts';
 import { routesOf } from '../frame/routes.ts';
 
 /** What the findings and the figures of one import lead to. */
 export const importAnalysesRoutes = routesOf<FindingAnalysisRoutes & FigureAnalysisRoutes>({
-  'GET /imports/:id/risk-score': analysis('Risk score error', calculateRiskScore),
-  'GET /imports/:id/audit-simulation': analysis('Audit simulation error', auditSimulation),
-  'GET /imports/:id/timeline': [compression({ level: 1 }), analysis('Timeline error', auditTimeline)],
-  'GET /imports/:id/ratiouri': analysis('Ratios error', financialRatios),
-  'GET /imports/:id/break-even': analysis('Break-even error', breakEven),
-  'GET /imports/:id/predictie-anaf': analysis('Audit probability error', auditProbability),
-  'GET /imports/:id/heatmap': analysis('Heatmap error', dailyHeatmap),
-  'GET /imports/:id/optimizare-fiscala': analysis('Optimisation error', optimisationIdeas),
-  'GET /imports/:id/raport-narativ': analysis('Narrative report error', narrativeReport),
+  'GET /imports/:id/risk-score': analysed('Risk score error', calculateRiskScore),
+  'GET /imports/:id/audit-simulation': analysed('Audit simulation error', auditSimulation),
+  'GET /imports/:id/timeline': [compression({ level: 1 }), analysed('Timeline error', auditTimeline)],
+  'GET /imports/:id/ratiouri': analysed('Ratios error', financialRatios),
+  'GET /imports/:id/break-even': analysed('Break-even error', breakEven),
+  'GET /imports/:id/predictie-anaf': analysed('Audit probability error', auditProbability),
+  'GET /imports/:id/heatmap': analysed('Heatmap error', dailyHeatmap),
+  'GET /imports/:id/optimizare-fiscala': analysed('Optimisation error', optimisationIdeas),
+  'GET /imports/:id/raport-narativ': analysed('Narrative report error', narrativeReport),
 });
 
-function analysis<Reply>(tag: string, analyse: (importId: number) => Promise<Reply>) {
+function analysed<Reply>(tag: string, analyse: (importId: number) => Promise<Reply>) {
   return failingAs(
     tag,
-    ofImport((importId) => analyse(importId)),
+    ofImport((importId) => analysis(() => analyse(importId))),
   );
 }

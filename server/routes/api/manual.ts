@@ -5,5 +5,9 @@ import { routesOf } from '../frame/routes.ts';
 
 /** The user manual; the public router has it too. */
 export const manualRoutes = routesOf<ManualRoutes>({
-  'GET /manual/pdf': () => download('Manual_Corvanta.pdf', manualPdf, { inline: true }),
+  'GET /manual/pdf': async () => {
+    // Whoever waits until it is drawn holds no place.
+    const manual = await manualPdf();
+    return download('Manual_Corvanta.pdf', () => manual, { inline: true });
+  },
 });

@@ -14,6 +14,7 @@ import { generateCashFlow } from '../../services/statements/cashFlowGenerator.ts
 import { download, zipDownload } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { ofImport } from '../frame/ownership.ts';
+import { analysis } from '../frame/places.ts';
 import { routesOf } from '../frame/routes.ts';
 
 /** The financial statements of an import. */
@@ -22,12 +23,12 @@ export const statementsRoutes = routesOf<StatementRoutes>({
     compression({ level: 1 }),
     failingAs(
       'Bilant Error',
-      ofImport((importId) => generateBilant(importId)),
+      ofImport((importId) => analysis(() => generateBilant(importId))),
     ),
   ],
   'GET /imports/:id/cash-flow': failingAs(
     'CashFlow Error',
-    ofImport((importId) => generateCashFlow(importId)),
+    ofImport((importId) => analysis(() => generateCashFlow(importId))),
   ),
   'GET /bilant/template': () => download(TEMPLATE_FILENAME, () => readFile(TEMPLATE_PATH)),
   'GET /imports/:id/bilant/xdp': failingAs('Bilant XDP error', ofImport(sendXdp)),
@@ -36,9 +37,8 @@ export const statementsRoutes = routesOf<StatementRoutes>({
 });
 
 async function sendXdp(importId: number) {
-  return download(bilantFilename(await wholeImport(importId, { needs: 'ledger' }), 'xdp'), () =>
-    bilantXdp(importId),
-  );
+  const name = bilantFilename(await wholeImport(importId, { needs: 'ledger' }), 'xdp');
+  return download(name, () => bilantXdp(importId), { readsImport: true });
 }
 
 async function sendZip(importId: number) {
@@ -47,7 +47,6 @@ async function sendZip(importId: number) {
 }
 
 async function sendPdf(importId: number) {
-  return download(bilantFilename(await wholeImport(importId, { needs: 'ledger' }), 'pdf'), () =>
-    bilantPdfCompletat(importId),
-  );
+  const name = bilantFilename(await wholeImport(importId, { needs: 'ledger' }), 'pdf');
+  return download(name, () => bilantPdfCompletat(importId), { readsImport: true });
 }

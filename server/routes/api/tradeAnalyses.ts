@@ -2,6 +2,7 @@ import compression from 'compression';
 import type { Request } from 'express';
 import type { EuTradeRoutes } from '../../../contract/analyses/euTrade.ts';
 import type { ProductProgress, ProductQuery, ProductRoutes } from '../../../contract/analyses/products.ts';
+import { analysisPlaces, longAnalysisPlaces } from '../../base/work/background.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { computeStatisticaUe, generateEuTradePdf } from '../../services/analyses/euTrade.ts';
 import { computeProductAnalysis, prepareProducts } from '../../services/analyses/products/index.ts';
@@ -13,6 +14,7 @@ import { download } from '../frame/documents.ts';
 import { eventStream } from '../frame/eventStream.ts';
 import { failingAs } from '../frame/failures.ts';
 import { writtenText } from '../frame/fields.ts';
+import { analysis } from '../frame/places.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** What the invoices of all of a firm's periods lead to. */
@@ -20,13 +22,16 @@ export const tradeAnalysesRoutes = routesOf<ProductRoutes & EuTradeRoutes>({
   'GET /analiza-produse': [compression({ level: 1 }), failingAs('Analiza Produse Error', analyseProducts)],
   'GET /analiza-produse/progres': followPreparation,
   'GET /analiza-produse/pdf': failingAs('Analiza Produse PDF Error', printProducts),
-  'GET /statistica-ue': failingAs('Statistica UE Error', (request) => givingWay(() => euTradeOf(request))),
+  'GET /statistica-ue': failingAs('Statistica UE Error', (request) =>
+    analysis(() => givingWay(() => euTradeOf(request))),
+  ),
   'GET /statistica-ue/pdf': failingAs('Statistica UE PDF Error', printEuTrade),
 });
 
 function analyseProducts(request: RequestTo<'GET /analiza-produse'>) {
   const { cui, userId } = firmOf(request);
-  return givingWay(() => computeProductAnalysis(userId, cui, queryOf(request)));
+  const query = queryOf(request);
+  return analysis(() => givingWay(() => computeProductAnalysis(userId, cui, query)));
 }
 
 /** A failure is told by the analysis itself, which is asked for next. */
@@ -38,9 +43,10 @@ function followPreparation(request: RequestTo<'GET /analiza-produse/progres'>) {
       const percent = Math.floor(part * 100);
       if (percent > told) send({ percent: (told = percent) });
     };
-    await givingWay(() => prepareProducts(userId, cui, tell, left)).catch((error: unknown) =>
-      console.error('[Analiza Produse Error]', messageOf(error)),
-    );
+    const prepare = () => givingWay(() => prepareProducts(userId, cui, tell, left));
+    await longAnalysisPlaces
+      .use(prepare, { caller: userId, gone: left })
+      .catch((error: unknown) => console.error('[Analiza Produse Error]', messageOf(error)));
     send({ percent: 100, done: true });
   });
 }
@@ -50,11 +56,13 @@ function printProducts(request: RequestTo<'GET /analiza-produse/pdf'>) {
   const { cont, from, to } = queryOf(request);
   return download(`Analiza-produse-${cui}.pdf`, () => generateProductPdf(userId, cui, { cont, from, to }), {
     inline: true,
+    readsImport: true,
   });
 }
 
 async function printEuTrade(request: RequestTo<'GET /statistica-ue/pdf'>) {
-  const statistics = await givingWay(() => euTradeOf(request));
+  const read = () => givingWay(() => euTradeOf(request));
+  const statistics = await analysisPlaces.use(read, { caller: signedInUser(request).id });
   const { trimestru, an, cui } = statistics;
   return download(`Statistica-UE-T${trimestru}-${an}-${cui}.pdf`, () => generateEuTradePdf(statistics), {
     inline: true,

@@ -22,11 +22,11 @@ import { generateSaftPdf } from '../../services/statements/saftPdfGenerator.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { inPlaceOf } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { idOf, writtenText } from '../frame/fields.ts';
 import { withLongLists } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
+import { largeReply } from '../frame/places.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** What the account has stored. */
@@ -134,19 +134,18 @@ async function sendReport(request: RequestTo<'GET /raport-firma'>) {
       `Nu există un SAF-T încărcat pentru CUI ${cui}, perioada ${luna}/${an}. Încărcați declarația (upload/saft sau upload/declaratii) și reîncercați.`,
     );
   }
-  return {
+  return largeReply(async (asker) => ({
     cui,
     denumire: file.company_name,
     perioada: file.perioada || `${luna}/${an}`,
     import_id: file.id,
     fisier: `Raport_SAF-T_${cui}_${luna}_${an}.pdf`,
-    pdf_base64: await inPlaceOf(request, () =>
-      withWholeFile(
-        () => generateSaftPdf(file.id),
-        ({ read }) => readWhole(read().setEncoding('base64')),
-      ),
+    pdf_base64: await withWholeFile(
+      () => generateSaftPdf(file.id),
+      ({ read }) => readWhole(read().setEncoding('base64')),
+      { ...asker, readsImport: true },
     ),
-  };
+  }));
 }
 
 /** A whole number between two others, or null. */

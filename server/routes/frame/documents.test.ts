@@ -1,15 +1,16 @@
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import express from 'express';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Download } from '../../../contract/replies.ts';
-import { testFolder } from '../../../test/setup/environment.ts';
 import { openPdf, paragraph, pause } from '../../base/documents/pdf.ts';
 import { sheetOf, type Workbook } from '../../base/documents/workbook.ts';
 import { zipEntries } from '../../base/documents/zip.ts';
+import { settings } from '../../config/settings.ts';
 import { answerError } from '../../host.ts';
 import { download, zipDownload } from './documents.ts';
 import { longList } from './lists.ts';
+import { analysis } from './places.ts';
 import { routesOf } from './routes.ts';
 
 interface Routes {
@@ -19,6 +20,8 @@ interface Routes {
   'GET /endless': Download;
   'GET /counted': Download;
   'GET /counted/list': number[];
+  'GET /counted/analysis': number[];
+  'GET /large': Download;
   'GET /zip': Download;
   'GET /zip/refused': Download;
   'GET /zip/broken': Download;
@@ -59,16 +62,25 @@ const routes = routesOf<Routes>({
     asked += 1;
     return longList(countedList());
   },
+  'GET /counted/analysis': () => {
+    asked += 1;
+    return analysis(async () => {
+      await makeCounted();
+      return [1];
+    });
+  },
+  'GET /large': () => download('Mare.pdf', () => Buffer.alloc(20_000_000)),
   'GET /zip': () => zipDownload('Arhivă.zip', [{ name: 'a.txt', content: 'a' }]),
   'GET /zip/refused': () => zipDownload('Arhivă.zip', fail(0)),
   'GET /zip/broken': () => zipDownload('Arhivă.zip', [{ name: 'a.bin', content: noise(50) }]),
 });
 
+/** Ends when all are asked for and as many are being made as may be. */
 async function makeCounted(): Promise<void> {
-  making += 1;
-  mostMade = Math.max(mostMade, making);
-  await vi.waitUntil(() => asked === 10);
-  making -= 1;
+  begun += 1;
+  mostMade = Math.max(mostMade, begun - made);
+  await vi.waitUntil(() => asked === 10 && begun >= Math.min(10, made + expected));
+  made += 1;
 }
 
 async function* countedList() {
@@ -80,13 +92,12 @@ const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
 let base = '';
 let stop = () => {};
 let drawn = 0;
-let [asked, making, mostMade] = [0, 0, 0];
+let [asked, begun, made, mostMade, expected] = [0, 0, 0, 0, 0];
 let ended = false;
 
 beforeAll(async () => {
-  // Temporary files of other tests are not ours to count.
-  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, testFolder);
   const app = express();
+  app.set('trust proxy', 1);
   app.use(routes, answerError);
   const server = app.listen(0);
   await new Promise((resolve) => server.once('listening', resolve));
@@ -159,7 +170,7 @@ async function* noise(parts: number) {
 }
 
 function leftovers(): string[] {
-  return readdirSync(testFolder).filter((name) => /^corvanta-[0-9a-f]{8}-/.test(name));
+  return existsSync(settings.uploadsDir) ? readdirSync(settings.uploadsDir) : [];
 }
 
 async function listOf<T>(items: AsyncIterable<T>): Promise<T[]> {
@@ -169,11 +180,30 @@ async function listOf<T>(items: AsyncIterable<T>): Promise<T[]> {
 }
 
 test.each([
-  ['documents', '/counted', '%PDF'],
-  ['lists', '/counted/list', '[1]'],
-])('one caller has as many %s made at once as a browser asks for', async (_what, path, content) => {
-  asked = mostMade = 0;
-  const replies = await Promise.all(Array.from({ length: 10 }, () => fetch(base + path)));
-  expect(await Promise.all(replies.map((reply) => reply.text()))).toEqual(replies.map(() => content));
-  expect(mostMade).toBe(6);
+  // A browser asks for no more at once, and nobody waits for another's lists.
+  { what: 'lists', path: '/counted/list', ofOne: 6, ofAll: 10 },
+  { what: 'documents', path: '/counted', ofOne: 4, ofAll: 4 },
+  { what: 'analyses', path: '/counted/analysis', ofOne: 3, ofAll: 4 },
+])('so many $what are made at once for one caller, and for all', async ({ path, ofOne, ofAll }) => {
+  const mostFor = async (callers: number, most: number) => {
+    asked = begun = made = mostMade = 0;
+    expected = most;
+    const replies = await Promise.all(
+      Array.from({ length: 10 }, (_, i) => ask(path, `10.0.0.${i % callers}`)),
+    );
+    expect(replies.map(({ status }) => status)).toEqual(replies.map(() => 200));
+    await Promise.all(replies.map((reply) => reply.text()));
+    return mostMade;
+  };
+  expect(await mostFor(1, ofOne)).toBe(ofOne);
+  expect(await mostFor(10, ofAll)).toBe(ofAll);
 });
+
+test('who reads his document slowly keeps no place in which others have theirs made', async () => {
+  const slow = await Promise.all(Array.from({ length: 5 }, (_, i) => ask('/large', `10.0.1.${i}`)));
+  expect((await ask('/pdf', '10.0.1.9')).status).toBe(200);
+  await Promise.all(slow.map((reply) => reply.body?.cancel()));
+});
+
+const ask = (path: string, address: string) =>
+  fetch(base + path, { headers: { 'X-Forwarded-For': address } });

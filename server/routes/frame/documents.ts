@@ -1,13 +1,11 @@
 import { once } from 'node:events';
 import { finished, pipeline } from 'node:stream/promises';
-import type { Request, Response } from 'express';
+import type { Response } from 'express';
 import type { Download } from '../../../contract/replies.ts';
 import { type Document, withWholeFile } from '../../base/documents/wholeFile.ts';
 import { zipArchive, type ZipEntry } from '../../base/documents/zip.ts';
-import { placesFor } from '../../base/work/background.ts';
-import { callerAddress } from '../../middleware/caller.ts';
-import { codeOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
+import { inPlaceOf, placesOfCallers, type Asker } from './places.ts';
 import type { ReplyWriter } from './routes.ts';
 
 interface Options {
@@ -15,6 +13,10 @@ interface Options {
   inline?: boolean;
   /** What follows when the caller has it whole, such as an entry in the audit trail. */
   sent?: () => void | Promise<void>;
+  /** A whole import is read while the document is made. */
+  readsImport?: boolean;
+  /** The account from which a stranger has got the link: the document is made as one of its own. */
+  owner?: number;
 }
 
 /**
@@ -24,10 +26,10 @@ interface Options {
 export function download(
   name: string,
   make: () => Document | Promise<Document>,
-  { inline, sent }: Options = {},
+  { inline, sent, readsImport, owner }: Options = {},
 ): ReplyWriter<Download> {
   return (response) =>
-    whileWanted(response, sent, (gone) =>
+    whileWanted(response, sent, (asker) =>
       withWholeFile(
         make,
         async ({ size, pieces }) => {
@@ -35,7 +37,7 @@ export function download(
           response.set('Content-Length', String(size));
           await sendPieces(pieces(), response);
         },
-        gone,
+        { ...asker, ...(owner !== undefined && { caller: owner }), readsImport },
       ),
     );
 }
@@ -56,16 +58,17 @@ type ZipEntries = AsyncIterable<ZipEntry> | Iterable<ZipEntry>;
 /**
  * Sends an archive while its entries are made. A failure before the first one is answered; after that
  * the connection breaks, so that nobody takes half an archive for a whole one. Entries that take long
- * to make are told when the caller has gone.
+ * to make are told for whom they are, and when he has gone.
  */
 export function zipDownload(
   name: string,
-  entries: ZipEntries | ((gone: AbortSignal) => ZipEntries),
+  entries: ZipEntries | ((asker: Asker) => ZipEntries),
   { sent, compressionLevel }: Pick<Options, 'sent'> & { compressionLevel?: number } = {},
 ): ReplyWriter<Download> {
   return (response) =>
-    whileWanted(response, sent, async (gone) => {
-      const archive = zipArchive(typeof entries === 'function' ? entries(gone) : entries, compressionLevel);
+    whileWanted(response, sent, async (asker) => {
+      const { gone } = asker;
+      const archive = zipArchive(typeof entries === 'function' ? entries(asker) : entries, compressionLevel);
       gone.addEventListener('abort', () => archive.destroy());
       await once(archive, 'readable', { signal: gone });
       setFileHeaders(response, name);
@@ -73,54 +76,21 @@ export function zipDownload(
     });
 }
 
-/** A caller who leaves before the end is no failure. */
+/** Pages go before documents. */
 async function whileWanted(
   response: Response,
   sent: Options['sent'],
-  send: (gone: AbortSignal) => Promise<void>,
+  send: (asker: Asker) => Promise<void>,
 ): Promise<void> {
-  const gone = new AbortController();
-  const leave = () => gone.abort();
-  response.once('close', leave);
-  try {
-    await inPlaceOf(response.req, async () => {
-      gone.signal.throwIfAborted();
-      await givingWay(() => send(gone.signal));
-    });
-  } catch (error) {
-    const hasLeft =
-      codeOf(error) === 'ERR_STREAM_PREMATURE_CLOSE' ||
-      (error instanceof Error && error.name === 'AbortError');
-    if (gone.signal.aborted && hasLeft) return;
-    throw error;
-  } finally {
-    response.off('close', leave);
-  }
-  await sent?.();
+  let isSent = false;
+  await inPlaceOf(response, placesOfDocuments, async (asker) => {
+    await givingWay(() => send(asker));
+    isSent = true;
+  });
+  if (isSent) await sent?.();
 }
 
-/** What takes memory while it is made, which all callers share. A browser asks for no more at once. */
-const mostAtOnce = 6;
-
-/** Lets each caller have so many things made at a time; the others wait in their caller's line. */
-export function placesOfCallers() {
-  const callers = new Map<string | number, { places: ReturnType<typeof placesFor>; asked: number }>();
-  return async <T>(request: Request, work: () => Promise<T>): Promise<T> => {
-    const caller = request.user?.id ?? callerAddress(request);
-    const own = callers.get(caller) ?? { places: placesFor(mostAtOnce), asked: 0 };
-    callers.set(caller, own);
-    own.asked += 1;
-    try {
-      return await own.places.use(work);
-    } finally {
-      own.asked -= 1;
-      if (own.asked === 0) callers.delete(caller);
-    }
-  };
-}
-
-/** Makes a document in one of the caller's places; `download` and `zipDownload` do so by themselves. */
-export const inPlaceOf = placesOfCallers();
+const placesOfDocuments = placesOfCallers();
 
 const types: Record<string, string> = {
   pdf: 'application/pdf',

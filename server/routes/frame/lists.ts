@@ -1,9 +1,8 @@
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { Response } from 'express';
-import { codeOf } from '../../utils/errors.ts';
 import { replyValue } from '../../utils/replies.ts';
-import { placesOfCallers } from './documents.ts';
+import { inPlaceOf, placesOfCallers } from './places.ts';
 import type { ReplyWriter } from './routes.ts';
 
 /** One JSON list that is read slice by slice, and no faster than the client takes it. */
@@ -36,24 +35,17 @@ export function withLongRecords<
 type RowsOf<Slices> = Slices extends AsyncIterable<infer Rows> ? Rows : never;
 
 /** Nobody's documents wait for lists, nor the other way round. */
-const inPlaceOf = placesOfCallers();
+const placesOfLists = placesOfCallers();
 
 const send = (response: Response, text: AsyncGenerator<string>) =>
-  inPlaceOf(response.req, async () => {
-    if (!response.closed) await write(response, text);
-  });
+  inPlaceOf(response, placesOfLists, () => write(response, text));
 
 async function write(response: Response, text: AsyncGenerator<string>): Promise<void> {
   // What fails at once is answered like any failure; later ones can only break the reply off.
   const first = await text.next();
   response.type('json');
   if (!first.done) response.write(first.value);
-  try {
-    await pipeline(Readable.from(text), response);
-  } catch (error) {
-    // A reader who leaves before the end is no failure.
-    if (codeOf(error) !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
-  }
+  await pipeline(Readable.from(text), response);
 }
 
 async function* recordsText(

@@ -1,4 +1,4 @@
-import { Router, type Request, type Response } from 'express';
+import { Router, type NextFunction, type Request, type Response } from 'express';
 import { ipKeyGenerator } from 'express-rate-limit';
 import { asAccount } from '../../base/outside/outsideService.ts';
 import { callLimit } from '../../middleware/callLimit.ts';
@@ -62,9 +62,12 @@ function keyOf(request: Request): string | null {
   return typeof key === 'string' && key.length >= 20 ? key : null;
 }
 
-/** Users of one AI service come from the same few addresses, so each account or client has a limit of its own. */
+/**
+ * Users of one AI service come from the same few addresses, so each account or client has a limit of its own. Every
+ * call of a batch counts.
+ */
 function limitPerKey() {
-  return callLimit({
+  const countOne = callLimit({
     windowMs: 15 * 60 * 1000,
     limit: 2000,
     keyGenerator: (request, response) => {
@@ -73,7 +76,17 @@ function limitPerKey() {
     },
     handler: (_request, response) =>
       refuse(response, 429, -32000, 'Prea multe cereri. Încercați din nou în câteva minute.'),
+    validate: { singleCount: false },
   });
+  return (request: Request, response: Response, next: NextFunction) => {
+    let left = Array.isArray(request.body) ? Math.max(1, request.body.length) : 1;
+    const count = (error?: unknown): void => {
+      if (error !== undefined || left === 0) return next(error);
+      left -= 1;
+      void countOne(request, response, count);
+    };
+    count();
+  };
 }
 
 function refuse(response: Response, status: number, code: number, message: string): void {

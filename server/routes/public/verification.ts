@@ -151,7 +151,10 @@ async function sendAuditReport({ params, query }: RequestTo<'GET /verify-saft/:i
   if (!(await stillCounts({ id: row.user_id, ...link })))
     throw new Refusal(403, 'Token invalid sau expirat.');
   const name = ['raport-audit', safeName(row.cui) || 'saft', formatPeriod(row)].filter(Boolean).join('-');
-  return download(`${name}.pdf`, () => generateAuditReportPdf(row.id));
+  return download(`${name}.pdf`, () => generateAuditReportPdf(row.id), {
+    readsImport: true,
+    owner: row.user_id,
+  });
 }
 
 const reports = {
@@ -171,7 +174,11 @@ async function sendReport({ params }: RequestTo<'GET /vreport/:token'>) {
   }
   const { prefix, make, needs } = reports[textOf(claims?.kind) as keyof typeof reports] ?? reports.verificari;
   await wholeImport(importId, { checked: true, needs });
-  return download(`${prefix}_${row.cui || importId}.pdf`, () => make(importId), { inline: true });
+  return download(`${prefix}_${row.cui || importId}.pdf`, () => make(importId), {
+    inline: true,
+    readsImport: true,
+    owner: userId,
+  });
 }
 
 /** Null for a good token of another kind. */

@@ -1,4 +1,5 @@
 import { addTo, groupedBy } from '../../utils/lists.ts';
+import { inTurns } from '../../utils/longLists.ts';
 import type { Books, InvoiceKind } from '../books/index.ts';
 import { withRates, type CodedSum } from './uncodedVat.ts';
 
@@ -21,22 +22,23 @@ export async function invoiceCounts(
   kind: InvoiceKind,
   rows: readonly Row[],
 ): Promise<ReadonlyMap<string, number>> {
-  const counted = new Map(rows.map((row) => [row.key, invoicesOf(row)]));
+  const counted = new Map<string, Set<number>>();
+  await inTurns(rows, (row) => void counted.set(row.key, invoicesOf(row)));
   const shared = new Map<number, Row[]>();
-  for (const ofPartner of groupedBy([...rows], ({ partner }) => partner).values()) {
-    if (ofPartner.length < 2) continue;
+  await inTurns(groupedBy(rows, ({ partner }) => partner).values(), (ofPartner) => {
+    if (ofPartner.length < 2) return;
     for (const row of ofPartner)
       for (const invoice of counted.get(row.key) ?? []) addTo(shared, invoice, row);
-  }
+  });
   for (const [invoice, ofInvoice] of shared) if (ofInvoice.length < 2) shared.delete(invoice);
-  for (const [invoice, weights] of await weightsOf(books, kind, shared)) {
+  await inTurns(await weightsOf(books, kind, shared), ([invoice, weights]) => {
     const [heaviest] = [...weights].sort(
       ([, a], [, b]) => Math.abs(b.vat) - Math.abs(a.vat) || Math.abs(b.base) - Math.abs(a.base),
     );
     for (const row of shared.get(invoice) ?? []) {
       if (row !== heaviest?.[0]) counted.get(row.key)?.delete(invoice);
     }
-  }
+  });
   return new Map(Array.from(counted, ([key, invoices]) => [key, invoices.size]));
 }
 

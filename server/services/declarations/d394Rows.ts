@@ -5,6 +5,7 @@ import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
 import { foreignVatCodes, isFromAbroad, isSoldToUnion, isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
+import { inTurns, sortedInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { invoiceTables, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { mendPartners } from './d390Generator.ts';
@@ -48,13 +49,10 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
   const rows = new Map<string, Row>();
   const leftOut = new Map<string, Traded[]>();
   const piedici = new Set<string>();
-  for (const one of trade) {
+  await inTurns(trade, (one) => {
     const isImport = imported.has(one) && wanted.choices[keyOfImport(one)] === 'import';
     const place = isImport ? null : placeOf(one, standing, wanted.choices);
-    if (!place) {
-      addTo(leftOut, isImport ? keyOfImport(one) : keyOfLeftOut(one), one);
-      continue;
-    }
+    if (!place) return addTo(leftOut, isImport ? keyOfImport(one) : keyOfLeftOut(one), one);
     if (place.piedica) piedici.add(`„${one.who.name}” ${place.piedica}`);
     const row = rowOf(one, place);
     const known = rows.get(row.key);
@@ -63,7 +61,7 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
       known.tva += row.tva;
       known.parts.push(...row.parts);
     } else rows.set(row.key, row);
-  }
+  });
   for (const sentence of await withoutRate(books, trade)) piedici.add(sentence);
   const all = [...rows.values()];
   return {
@@ -71,9 +69,10 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
       ...(await finished(books, 'purchase', all, wanted)),
       ...(await finished(books, 'sales', all, wanted)),
     ],
-    leftOut: Array.from(leftOut, leftOutOf)
-      .filter(({ baza }) => baza !== 0)
-      .sort(byName),
+    leftOut: await sortedInTurns(
+      Array.from(leftOut, leftOutOf).filter(({ baza }) => baza !== 0),
+      byName,
+    ),
     posibilImport: Array.from(groupedBy([...imported], keyOfImport), leftOutOf).sort(byName),
     neverificati: standing.silent.sort(byName),
     piedici: piedici.size > 0 ? [...piedici, mendPartners] : [],
@@ -92,9 +91,8 @@ async function tradeOf(
   for (const kind of ['purchase', 'sales'] as const) {
     const whoIs = await formPartnersOf(books, kind);
     const scope = { partners: null, hasNameless: true, tellsReverseCharge: true, months };
-    for (const one of await invoicedTrade(books, kind, scope, byDay)) {
-      all.push({ ...one, kind, who: whoIs(one.partner) });
-    }
+    const trade = await invoicedTrade(books, kind, scope, byDay);
+    await inTurns(trade, (one) => void all.push({ ...one, kind, who: whoIs(one.partner) }));
   }
   return all;
 }
@@ -250,23 +248,21 @@ async function finished(
   const rows = all.filter((row) => row.kind === kind);
   const counts = await invoiceCounts(books, kind, rows);
   const goods = await goodsOf(books, kind, rows.filter(hasGoods), { activity, choices });
-  return (
-    rows
-      // Added first and rounded then: the other way round the declaration would leave the books leu by leu.
-      .map(({ kind: _, partner: __, parts: ___, baza, tva, ...row }): D394Operation => {
-        const bunuri = goods.get(row.key);
-        return {
-          ...row,
-          ...(row.tip === 'N' && { tip_document: Number(choices[row.key]) || (isPerson(row) ? 2 : 1) }),
-          nrFact: counts.get(row.key) ?? 0,
-          baza: lei(baza),
-          tva: hasVat(row.tip) ? lei(tva) : 0,
-          ...(bunuri && { bunuri }),
-        };
-      })
-      .filter(({ baza, tva }) => baza !== 0 || tva !== 0)
-      .sort((a, b) => byName(a, b) || b.cota - a.cota)
-  );
+  const operations = rows
+    // Added first and rounded then: the other way round the declaration would leave the books leu by leu.
+    .map(({ kind: _, partner: __, parts: ___, baza, tva, ...row }): D394Operation => {
+      const bunuri = goods.get(row.key);
+      return {
+        ...row,
+        ...(row.tip === 'N' && { tip_document: Number(choices[row.key]) || (isPerson(row) ? 2 : 1) }),
+        nrFact: counts.get(row.key) ?? 0,
+        baza: lei(baza),
+        tva: hasVat(row.tip) ? lei(tva) : 0,
+        ...(bunuri && { bunuri }),
+      };
+    })
+    .filter(({ baza, tva }) => baza !== 0 || tva !== 0);
+  return sortedInTurns(operations, (a, b) => byName(a, b) || b.cota - a.cota);
 }
 
 const isPerson = ({ cuiP }: Pick<Row, 'cuiP'>) => cuiP === '' || cuiP.length === 13;

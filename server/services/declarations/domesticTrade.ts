@@ -12,6 +12,7 @@ import {
   marginCodes,
   taxCodes,
 } from '../../data/taxCodes.ts';
+import { inTurns } from '../../utils/longLists.ts';
 import { round2 } from '../../utils/money.ts';
 import {
   addTurnover,
@@ -134,7 +135,8 @@ async function sortedTrade(
     months: scope.months,
     ...((registration || byDay?.size) && { detail: { column: 'invoice.invoice_date', of: detailOf } }),
   });
-  return sums.map(({ part, detail, ...sum }) => {
+  const trade: InvoicedTrade[] = [];
+  await inTurns(sums, ({ part, detail, ...sum }) => {
     const [tip = '', cota, taxed, code = ''] = part.split('\0');
     const isRegistered = detail !== unregistered;
     const { isRomanian, isFromUnion, isNamedIn, filedCode } = partnerOf(sum.partner);
@@ -145,7 +147,7 @@ async function sortedTrade(
     const isDueHere = () =>
       (taxed && round2(sum.vat) !== 0) || tip === 'C' || (kind === 'purchase' && !isFromUnion());
     const isDomestic = isRegistered && tip !== '' && (isRomanian() || (isNamed() && isDueHere()));
-    return {
+    trade.push({
       ...sum,
       code,
       tip: (tip || null) as D394Type | null,
@@ -153,8 +155,9 @@ async function sortedTrade(
       isDomestic,
       isRegistered,
       day: isRegistered ? detail : '',
-    };
+    });
   });
+  return trade;
 }
 
 const unregistered = 'fără înregistrare';

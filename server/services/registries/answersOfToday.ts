@@ -1,4 +1,5 @@
 import { asShared } from '../../base/outside/outsideService.ts';
+import { asSharedWork, awayFromPlaces } from '../../base/work/background.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 
@@ -19,7 +20,7 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
     const due = [...new Set(codes)].filter((code) => (kept.get(code)?.until ?? 0) <= Date.now());
     if (due.length > 0) {
       // Others wait for it too: it goes on when the first one to ask has gone.
-      const asked = asShared(noEnd, () => ask(due)).catch((error: unknown) => {
+      const asked = asShared(noEnd, () => asSharedWork(() => ask(due))).catch((error: unknown) => {
         console.error('[Registre]', messageOf(error));
         return new Map<string, Answer>();
       });
@@ -28,10 +29,11 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
         for (const code of due) if (!found.has(code)) kept.set(code, { asked, until: Date.now() + patience });
       });
     }
-    const replies = codes.map((code) => [code, kept.get(code)?.asked] as const);
+    const replies = await awayFromPlaces(() =>
+      Promise.all(codes.map(async (code) => [code, await kept.get(code)?.asked] as const)),
+    );
     const answers = new Map<string, Answer>();
-    for (const [code, asked] of replies) {
-      const found = await asked;
+    for (const [code, found] of replies) {
       if (found?.has(code)) answers.set(code, found.get(code) as Answer);
     }
     return { answers, unanswered: codes.filter((code) => !answers.has(code)) };

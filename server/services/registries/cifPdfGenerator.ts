@@ -1,6 +1,7 @@
 import type PDFDocument from 'pdfkit';
 import { closingNote, openPdf, paragraph, type Pdf, pdfPalette, write } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
+import { awayFromPlaces } from '../../base/work/background.ts';
 import { romanianDate, withShownDays } from '../../utils/clock.ts';
 import { companyReport } from './cifPdf/companyReport.ts';
 import { drawAltman, drawCharts, drawFigures, drawRisk } from './cifPdf/figures.ts';
@@ -8,7 +9,7 @@ import { drawConnections, drawDetails, drawRegister, drawStatus } from './cifPdf
 
 /** The report of one company from all that the registries know of it. */
 export async function generateCifPdf(cui: string): Promise<InstanceType<typeof PDFDocument>> {
-  const report = await companyReport(cui);
+  const report = await awayFromPlaces(() => companyReport(cui));
   const { name, code } = report.company;
   const pdf = await openPdf({
     title: `Raport Firmă - ${name} (CUI ${code})`,

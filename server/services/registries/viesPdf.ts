@@ -9,6 +9,7 @@ import {
   write,
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
+import { awayFromPlaces } from '../../base/work/background.ts';
 import { shownTime } from '../../utils/clock.ts';
 import { checkVatSingle } from './viesApi.ts';
 
@@ -31,7 +32,7 @@ const publicPage = 'https://ec.europa.eu/taxation_customs/vies/';
 
 /** Checks a code and draws what the service said; nothing is drawn when it says nothing. */
 export async function generateViesPdf(codTva: string): Promise<InstanceType<typeof PDFDocument>> {
-  const check = await checkVatSingle(codTva);
+  const check = await awayFromPlaces(() => checkVatSingle(codTva));
   const pdf = await openPdf({
     title: `Verificare VIES ${check.fullVat}`,
     margins: { top: 50, bottom: 50, side: 50 },

@@ -165,7 +165,7 @@ test('it is drawn once for all who ask, whoever leaves; a failure is not kept', 
   read.templates = templates;
 
   const caller = new AbortController();
-  const left = withWholeFile(fresh.manualPdf, ({ size }) => Promise.resolve(size), caller.signal);
+  const left = withWholeFile(fresh.manualPdf, ({ size }) => Promise.resolve(size), { gone: caller.signal });
   const stayed = fresh.manualPdf();
   caller.abort();
   await expect(left).rejects.toThrow();

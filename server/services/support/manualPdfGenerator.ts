@@ -58,6 +58,7 @@ export function manualPdf(): Promise<Buffer> {
   kept ??= withWholeFile(
     () => generateManualPdf(),
     ({ read }) => buffer(read()),
+    { isForAll: true },
   ).catch((error: unknown) => {
     kept = undefined;
     throw error;

@@ -5,6 +5,7 @@ import type { EfacturaRow, InvoiceContent } from '../../../../contract/efactura.
 import { withWholeFile } from '../../../base/documents/wholeFile.ts';
 import { safeEmail } from '../../../base/mail/address.ts';
 import { sendEmail } from '../../../base/mail/emailService.ts';
+import { awayFromPlaces } from '../../../base/work/background.ts';
 import { containsText } from '../../../base/textSearch.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
@@ -211,13 +212,15 @@ export const trimiteFacturaEmail = tool({
       const content = await withWholeFile(
         () => generateInvoicePdf(detaliu, row),
         ({ read }) => buffer(read()),
+        { caller: caller.userId },
       );
       const subject = `${detaliu.tip} ${detaliu.numar} — ${detaliu.furnizor.nume || row.cif} (via Corvanta)`;
       const html = invoiceMail(detaliu, mesaj, user?.name || user?.email || 'utilizatorului');
-      const delivery = await sendEmail(to, subject, html, {
+      const mail = {
         attachments: [{ filename, content, contentType: 'application/pdf' }],
         ...(user?.email && { replyTo: user.email }),
-      });
+      };
+      const delivery = await awayFromPlaces(() => sendEmail(to, subject, html, mail));
       if (!delivery) throw new Refusal(502, notSent);
       return {
         trimis: true,

@@ -4,6 +4,7 @@ import type { EfacturaRow } from '../../../../contract/efactura.ts';
 import { onrcStateText } from '../../../../contract/tradeRegister.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { asLongRun } from '../../../base/outside/outsideService.ts';
+import { awayFromPlaces } from '../../../base/work/background.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { readColumns } from '../../../config/database/columns.ts';
 import { romanianDate } from '../../../utils/clock.ts';
@@ -379,7 +380,7 @@ export const verificaParteneriBulk = tool({
     const problems = new Map<string, string[]>();
     const unanswered = new Set<string>();
     const silent: string[] = [];
-    await asLongRun(async () => {
+    const askRegisters = async () => {
       for (const [source, ask] of [
         ['ANAF', askTaxAuthority],
         ['ONRC', askTradeRegister],
@@ -388,7 +389,8 @@ export const verificaParteneriBulk = tool({
         if (missed.length > 0) silent.push(missed.length < codes.length ? `${source} (parțial)` : source);
         for (const cui of missed) unanswered.add(cui);
       }
-    });
+    };
+    await awayFromPlaces(() => asLongRun(askRegisters));
     const found = [...problems].map(([cui, probleme]) => {
       const partner = partners.get(cui);
       return { cui, nume: partner?.name || null, tip: [...(partner?.roles ?? [])].join('+'), probleme };

@@ -1,4 +1,6 @@
 import { fromJsonSchema, type CallToolResult, type McpServer } from '@modelcontextprotocol/server';
+import { callerGone } from '../../../base/outside/outsideService.ts';
+import { analysisPlaces } from '../../../base/work/background.ts';
 import { cutText } from '../../../utils/cutText.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
 import { Refusal } from '../../../utils/refusal.ts';
@@ -99,7 +101,10 @@ export function tool<const Of extends Fields>(declaration: Declaration<Of>): Too
             input.cui = code === '' && fields.cui?.isOptional ? undefined : code;
             if (input.cui !== undefined) requireFirm(caller, code);
           }
-          return replyOf(await run(input as Input<Of>, caller));
+          const answer = async () => run(input as Input<Of>, caller);
+          // Each call of many waits for its own turn; what the registers say of a company reads no import.
+          const turn = { caller: caller.userId, gone: callerGone() };
+          return replyOf(await (isPublic ? answer() : analysisPlaces.use(answer, turn)));
         } catch (error) {
           if (error instanceof Refusal) return failure(`Eroare: ${error.message}`);
           console.error(`[MCP ${name}]`, messageOf(error));

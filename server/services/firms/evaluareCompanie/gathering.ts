@@ -2,6 +2,7 @@ import type { ImportRow } from '../../../../contract/imports.ts';
 import type { ResultFacts } from '../../../../contract/results.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
+import { awayFromPlaces } from '../../../base/work/background.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { hasFigures, importAsPeriod, periodsBeside, startsWithAny } from '../../books/index.ts';
 import { wholeImport } from '../../books/views/record.ts';
@@ -142,7 +143,7 @@ async function filedStatements(cui: string): Promise<Filed> {
 
 async function askedStatements(cui: string): Promise<Filed> {
   try {
-    const { indicators, ani_fara_raspuns: silent } = await lookUpBilant(cui);
+    const { indicators, ani_fara_raspuns: silent } = await awayFromPlaces(() => lookUpBilant(cui));
     return {
       istoric: indicators.map((year) => ({
         an: year.an,

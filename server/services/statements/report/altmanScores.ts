@@ -1,5 +1,6 @@
 import type { AltmanYear } from '../../../../contract/bilant.ts';
 import { digitsOfCode } from '../../../../contract/companyCodes.ts';
+import { awayFromPlaces } from '../../../base/work/background.ts';
 import { settings } from '../../../config/settings.ts';
 import { currentYear } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
@@ -48,7 +49,7 @@ export async function filedScores(cui: string | null): Promise<FiledScores> {
   if (code === '' || settings.outside.anaf === '') return { years: [], unanswered: [] };
   const last = currentYear();
   try {
-    const { years, aniFaraRaspuns } = await getBilantMultiYear(code, last - 4, last);
+    const { years, aniFaraRaspuns } = await awayFromPlaces(() => getBilantMultiYear(code, last - 4, last));
     return {
       years: calculateAltmanZScore(years.map(extractIndicators)) ?? [],
       unanswered: aniFaraRaspuns,
