@@ -41,7 +41,10 @@ export async function withWholeFile<T>(
 export interface WholeFile {
   size: number;
   read: () => Readable;
-  /** The same piece by piece, in a buffer that the next piece overwrites: new ones would fill the memory for a while. */
+  /**
+   * The same piece by piece, in a buffer that the next piece overwrites: new ones would fill the memory for a while. Once
+   * somebody has the last one, the file has gone.
+   */
   pieces: () => AsyncGenerator<Uint8Array>;
   remove: () => Promise<void>;
 }
@@ -66,12 +69,8 @@ async function writeWhole(
   const { path, fd, remove } = newFile();
   try {
     await pipeline(bytesOf(document), createWriteStream(path, { fd }), { signal });
-    return {
-      size: (await stat(path)).size,
-      read: () => createReadStream(path),
-      pieces: () => piecesOf(path),
-      remove,
-    };
+    const { size } = await stat(path);
+    return { size, read: () => createReadStream(path), pieces: () => piecesOf(path, size, remove), remove };
   } catch (error) {
     await remove();
     throw error;
@@ -85,9 +84,11 @@ function newFile() {
   const path = join(folder(), randomUUID());
   const fd = openSync(path, 'wx', 0o600);
   filesThere += 1;
+  let isThere = true;
   const remove = async () => {
     await rm(path, { force: true });
-    filesThere -= 1;
+    if (isThere) filesThere -= 1;
+    isThere = false;
     if (filesThere === 0) removeUnfinishedDocuments();
   };
   return { path, fd, remove };
@@ -101,13 +102,19 @@ export function removeUnfinishedDocuments(): void {
   rmSync(folder(), { recursive: true, force: true });
 }
 
-async function* piecesOf(path: string): AsyncGenerator<Uint8Array> {
+async function* piecesOf(
+  path: string,
+  size: number,
+  remove: () => Promise<void>,
+): AsyncGenerator<Uint8Array> {
   const buffer = Buffer.allocUnsafe(256 * 1024);
   const file = await open(path);
   try {
-    for (;;) {
+    for (let left = size; left > 0;) {
       const { bytesRead } = await file.read(buffer);
-      if (bytesRead === 0) return;
+      if (bytesRead === 0) throw new Error('Documentul nu mai este întreg');
+      left -= bytesRead;
+      if (left === 0) await file.close().then(remove);
       yield buffer.subarray(0, bytesRead);
     }
   } finally {

@@ -1,6 +1,7 @@
 import { extname } from 'node:path';
 import compression from 'compression';
 import type { ComparisonRoutes, CorrelationRoutes } from '../../../contract/comparisons.ts';
+import { analysisPlaces } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
@@ -34,6 +35,7 @@ import { textOf } from '../../utils/records.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, wholeNumberOf } from '../frame/fields.ts';
 import { verifyD394ImportOwnership, verifyImportOwnership } from '../frame/ownership.ts';
+import { analysis } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
 import type { Request } from 'express';
@@ -64,7 +66,7 @@ async function correlate(request: RequestTo<'GET /correlatie/:d394Id/:saftId'>) 
     throw new Refusal(404, 'Import D394 negăsit');
   }
   const saftId = await ownImport(request, request.params.saftId);
-  return correlateD394Saft(d394Id, saftId);
+  return analysis(() => correlateD394Saft(d394Id, saftId));
 }
 
 /** The handler of a route over one comparison, which must be the user's own. */
@@ -98,8 +100,10 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     if (other) throw new Refusal(400, `${other} Alegeți tipul potrivit sau „Auto-detect”.`);
     const lack = lackBeside(type, audit);
     if (lack) throw new Refusal(409, lack);
-    const result = await givingWay(() => compareDeclarationWithSaft(xmlContent, importId, type));
-    const compared = { userId: signedInUser(request).id, importId, type, filename: file.originalname };
+    const userId = signedInUser(request).id;
+    const compare = () => givingWay(() => compareDeclarationWithSaft(xmlContent, importId, type));
+    const result = await analysisPlaces.use(compare, { caller: userId });
+    const compared = { userId, importId, type, filename: file.originalname };
     await storeComparison(compared, result);
     await removeUploads([file]);
     const { operations: _, ...shown } = result;
@@ -125,7 +129,8 @@ async function removeComparison(comparison: ComparisonRow) {
 
 async function compareAgain(comparison: ComparisonRow) {
   if (comparison.import_id !== null) await wholeImport(comparison.import_id);
-  const id = await compareReplacement(comparison);
+  const compare = () => compareReplacement(comparison);
+  const id = await analysisPlaces.use(compare, { caller: comparison.user_id });
   if (id === null) throw new Refusal(409, 'Declarația nu a fost înlocuită: comparația este la zi.');
   return { id };
 }
@@ -143,7 +148,8 @@ async function showPartners(
   const row = rows.find((one) => one.rowIndex === rowIndex);
   if (!row || !importId) throw new Refusal(404, 'Rând inexistent');
   const [header, operations] = [headerOf(comparison), await operationsOf(comparison)];
-  const breakdown = await partnerBreakdownForRow({ declType, row, importId, header, operations });
+  const read = () => partnerBreakdownForRow({ declType, row, importId, header, operations });
+  const breakdown = await analysisPlaces.use(read, { caller: comparison.user_id });
   const isReplaced = !comparison.of_earlier_file && (await replacementOf(comparison)) !== null;
   const note = isReplaced ? replaced : breakdown.note;
   return { ...breakdown, note, row };

@@ -4,6 +4,7 @@ import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { callTool, connectClients } from '../../../test/setup/mcpClients.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
+import { analysisPlaces } from '../../base/work/background.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { makeApiKey } from '../../services/accounts/apiKeys.ts';
@@ -86,6 +87,40 @@ test('what a schema does not allow never reaches a tool, nor what it does not kn
   expect(await answer({ luna: '2025-13' })).toBe(true);
   expect(await answer({ altceva: 1 })).toBe(true);
   expect(await answer({})).toBe(false);
+});
+
+test('each call of a batch counts, and waits for a place among the analyses', async () => {
+  const batch = async (calls: number, name = 'balanta_firma') => {
+    const call = (_: unknown, id: number) => ({
+      jsonrpc: '2.0',
+      id,
+      method: 'tools/call',
+      params: { name, arguments: { cui } },
+    });
+    const reply = await fetch(`${base}/api/mcp`, {
+      method: 'POST',
+      headers: {
+        'Content-Type': 'application/json',
+        Accept: 'application/json, text/event-stream',
+        Authorization: `Bearer ${clientKey}`,
+      },
+      body: JSON.stringify(Array.from({ length: calls }, call)),
+    });
+    const answers = (await reply.text()).match(/"result"/g)?.length;
+    return { answers, left: Number(reply.headers.get('RateLimit-Remaining')) };
+  };
+  const { left } = await batch(1);
+  let release = () => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  const holders = [1, 2, 3, 4].map((caller) => analysisPlaces.use(() => released, { caller: -caller }));
+  let isAnswered = false;
+  const waiting = batch(5).finally(() => (isAnswered = true));
+  expect((await batch(1, 'verifica_cui')).answers).toBe(1);
+  expect(isAnswered).toBe(false);
+  release();
+  expect(await waiting).toEqual({ answers: 5, left: expect.any(Number) });
+  await Promise.all(holders);
+  expect((await batch(1)).left).toBe(left - 7);
 });
 
 describe('the key', () => {
