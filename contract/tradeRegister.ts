@@ -24,7 +24,15 @@ export function ownStates(stari: OnrcState[]): OnrcState[] {
   return states.length > 0 ? states : stari;
 }
 
-/** An idle firm has only paused, has moved away, or has no state at all. */
+/** A firm that moves to another county is struck off where it was, and goes on. */
+export function statesOfFirm(stari: OnrcState[]): OnrcState[] {
+  const isMoving = stari.some(({ cod }) => isTransferCode(cod));
+  return isMoving ? stari.filter(({ cod }) => cod !== struckOff) : stari;
+}
+
+const struckOff = 1084;
+
+/** An idle firm has only paused, or has no state at all. */
 export type StateProblem = 'struckOff' | 'insolvent' | 'idle';
 
 /**
@@ -32,18 +40,22 @@ export type StateProblem = 'struckOff' | 'insolvent' | 'idle';
  * is struck off may not. Either stands beside "funcțiune" too. Nobody else judges a firm by its states.
  */
 export function problemOfState({ stari }: { stari: OnrcState[] }): StateProblem | null {
-  const names = ownStates(stari).map(({ cod, denumire }) => denumire || (unnamedStates[cod] ?? ''));
+  const states = ownStates(statesOfFirm(stari));
+  const others = states.filter(({ cod }) => !isTransferCode(cod));
+  const names = others.map(({ cod, denumire }) => denumire || (unnamedStates[cod] ?? ''));
   if (names.some((name) => /radi(at|er)|dizolv|lichid|faliment/i.test(name))) return 'struckOff';
   if (names.some((name) => /insolven|reorganiz/i.test(name))) return 'insolvent';
-  return stari.some(({ cod }) => isActiveCode(cod)) ? null : 'idle';
+  return states.some(({ cod }) => isGoingOn(cod)) ? null : 'idle';
 }
+
+const isGoingOn = (code: number) => isActiveCode(code) || isTransferCode(code);
 
 /** What codes mean that the register's own list of names lacks. */
 const unnamedStates: Record<number, string> = {
   1049: 'dizolvare',
   1052: 'lichidare',
   1070: 'faliment',
-  1084: 'radiată',
+  [struckOff]: 'radiată',
   1107: 'insolvență',
 };
 
@@ -53,7 +65,7 @@ export const isNegativeState = (firm: { stari: OnrcState[] }) =>
 
 /** One name stands for a firm in good order; one that trades on while insolvent is called by all its states. */
 export function onrcStateText(stari: OnrcState[]): string {
-  const shown = problemOfState({ stari }) ? stari : stari.filter(({ cod }) => isActiveCode(cod));
+  const shown = problemOfState({ stari }) ? statesOfFirm(stari) : stari.filter(({ cod }) => isGoingOn(cod));
   return shown
     .map(({ cod, denumire }) => denumire || (isActiveCode(cod) ? 'funcţiune' : `cod ${cod}`))
     .join(', ');
@@ -105,6 +117,7 @@ export interface OnrcFirmaRow {
   tara_firma_mama: Text;
 }
 
+/** `is_negative` tells of this registration alone: the firm may have left it. */
 export interface OnrcFirmaRecord extends OnrcFirmaRow, OnrcStates {
   /** It has moved away: a newer registration goes on. */
   is_transfer: boolean;
@@ -187,6 +200,8 @@ type FirmaBrief = Pick<
 
 export interface OnrcSearchRow extends FirmaBrief, OnrcStates {
   is_active_flag: number;
+  /** The name by which it was found, where it had that one before it moved to another county. */
+  fosta_denumire?: string;
   /** Of a search by name. */
   exact_boost?: number;
   score?: number;

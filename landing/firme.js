@@ -97,6 +97,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     return element('ul', { className: 'firms' }, ...firms.map((firm) =>
       element('li', {},
         firmLink(firm),
+        firm.fosta_denumire ? element('span', { className: 'muted' }, `fostă ${firm.fosta_denumire}`) : '',
         element('span', { className: 'muted' }, [firm.cui && `CUI ${firm.cui}`, place(firm)].filter(Boolean).join(' · ')),
         state(firm),
       )));
@@ -148,7 +149,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     ];
   }
 
-  function badges({ current, anaf = {}, data_export: month }) {
+  function badges({ current, anaf = {}, data_export: month, has_negative_status: isNegative }) {
     const badge = (text, tone) => element('span', { className: `badge ${tone}` }, text);
     const known = anaf.found
       ? [
@@ -161,7 +162,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
           anaf.verificat_la && anaf.verificat_la !== today() && badge(`ANAF nu răspunde; date din ${day(anaf.verificat_la)}`, 'warned'),
         ]
       : [anaf.error ? badge('ANAF nu răspunde acum', 'warned') : anaf.verificat_la && badge('Necunoscut la ANAF', '')];
-    return [current && state(current), month && element('span', { className: 'muted' }, `date ONRC din ${month}`), ...known].filter(Boolean);
+    return [current && state({ ...current, is_negative: isNegative }), month && element('span', { className: 'muted' }, `date ONRC din ${month}`), ...known].filter(Boolean);
   }
 
   function vat({ found, inregistrare_scop_Tva: registration }) {

@@ -226,7 +226,7 @@ function registerState(entry: OnrcBatchEntry | null | undefined) {
   const state = onrcStateText(entry.stari);
   return {
     stare_onrc: state || null,
-    stare_onrc_label: entry.found && problemOfState(entry) === null ? 'Funcțiune' : state || '—',
+    stare_onrc_label: entry.is_active && problemOfState(entry) === null ? 'Funcțiune' : state || '—',
     stare_onrc_negative: isNegativeState(entry),
   };
 }

@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto';
 import type { MonitoredPartner, TaxFlags } from '../../../contract/monitoring.ts';
 import {
   companyStates,
-  isTransferCode,
   onrcStateText,
   problemOfState,
+  statesOfFirm,
   type OnrcState,
   type StateProblem,
 } from '../../../contract/tradeRegister.ts';
@@ -59,11 +59,9 @@ function alertOf(stari: OnrcState[]): string | null {
   return troubleOf(stari) && `Stare ONRC: ${onrcStateText(stari)}`.slice(0, 200);
 }
 
-/** What is wrong with a company for those who watch it: one that has moved goes on elsewhere. */
+/** What is wrong with a company for those who watch it: nothing where the register leaves its state out. */
 export function troubleOf(stari: OnrcState[]): StateProblem | null {
-  if (companyStates(stari).length === 0) return null;
-  const problem = problemOfState({ stari });
-  return problem === 'idle' && stari.some(({ cod }) => isTransferCode(cod)) ? null : problem;
+  return companyStates(stari).length === 0 ? null : problemOfState({ stari });
 }
 
 /** The same of what is stored, which its own alert names. */
@@ -106,22 +104,17 @@ export async function getOnrcSnapshot(
   return snapshot;
 }
 
-/** Also the state of a registration that a company has left for one in another county. */
-const struckOff = 1084;
-
 async function readSnapshot(cui: string): Promise<OnrcSnapshot | null> {
   // The register writes codes without zeros before them.
   const firm = await getFirmaByCui(Number(cui));
   if (!firm) return null;
   const { cod_inmatriculare, adresa_completa } = firm.current;
-  const states = companyStates(firm.stari);
-  const hasMoved = states.some(({ cod }) => isTransferCode(cod));
   const names = firm.reprezentanti_legali
     .map(({ persoana_imputernicita: name }) => (name ?? '').trim().toLowerCase())
     .filter(Boolean)
     .sort();
   return {
-    stari: hasMoved ? states.filter(({ cod }) => cod !== struckOff) : states,
+    stari: statesOfFirm(companyStates(firm.stari)),
     cod_inmatriculare: cod_inmatriculare?.slice(0, 40) || null,
     sediu: adresa_completa.slice(0, 500) || null,
     admini_hash: createHash('md5').update(names.join('|')).digest('hex'),

@@ -58,6 +58,21 @@ const odd = [
     led: [{ name: 'Popa Ána Maria', born, localitate: 'Loc. Horezu' }, { name: 'Fara Zi' }],
     states: [],
   }),
+  // Since it moved to another county, with another name, another leads it.
+  village('J38/51/2015', 'Floarea Reginei SRL', {
+    code: '90000044',
+    states: [1053, 1084],
+    caen: ['0119'],
+    led: [{ name: 'Manta Silviu', born }],
+  }),
+  village('J39/52/2020', 'Petala SRL', {
+    code: '90000044',
+    at: { judet: 'Argeş', localitate: 'Cotmeana' },
+    led: [{ name: 'Neagu Livia', born }],
+  }),
+  village('J38/53/2015', 'Stupina Manta SRL', { code: '90000055', led: [{ name: 'Manta Silviu', born }] }),
+  // On its way: where it is registered next nobody has published yet.
+  village('J38/54/2015', 'Caravana SRL', { code: '90000066', states: [1053, 1084] }),
   village('J38/41/2015', 'Nascut Candva SRL', { code: '90000033', led: [{ name: 'Fara Zi' }] }),
   ...['lichidator', 'administrator judiciar'].map((role, i) =>
     village(`J38/3${i + 1}/2015`, `In Lichidare ${i} SRL`, {
@@ -112,6 +127,47 @@ describe('a search', () => {
     ['by too little', { q: ' a ' }, []],
   ])('%s', async (_what, search, found) => {
     expect(names(await searchFirme(search))).toEqual(found);
+  });
+});
+
+describe('a firm that moved to another county', () => {
+  it('is found by its old name, and judged as it is now', async () => {
+    expect(await searchFirme({ q: 'Floarea Reginei' })).toMatchObject([
+      {
+        denumire: 'PETALA SRL',
+        fosta_denumire: 'FLOAREA REGINEI SRL',
+        cod_inmatriculare: 'J39/52/2020',
+        adr_judet: 'Argeş',
+        stare: 'funcţiune',
+        is_active_flag: 1,
+        is_negative: false,
+      },
+    ]);
+    expect((await searchFirme({ q: 'petala' }))[0]).not.toHaveProperty('fosta_denumire');
+    expect((await searchFirme({ q: '90000044' }))[0]).not.toHaveProperty('fosta_denumire');
+    const neighbours = names(await searchFirmeByAdresa({ judet: 'Vâlcea', localitate: 'Costeşti' }));
+    expect(neighbours).toContain('STUPINA MANTA SRL');
+    expect(neighbours).not.toContain('FLOAREA REGINEI SRL');
+    expect(await getFirmePentruCaen('0119')).toEqual([]);
+  });
+
+  it('has nothing to do with who led it before', async () => {
+    const his = ['STUPINA MANTA SRL'];
+    expect(names(await searchFirme({ q: 'manta silviu', type: 'reprezentant' }))).toEqual(his);
+    expect(names(await getFirmePentruReprezentant('manta silviu'))).toEqual(his);
+    expect(await getCompanyConnections('J38/53/2015')).toMatchObject({ persoane: [], total_firme: 0 });
+    expect(await getPartnersSharingAdministrator('90000055', ['90000044'])).toEqual([]);
+    expect(await getPartnersSharingAdministrator('90000044', ['90000055'])).toEqual([]);
+  });
+
+  it('is in no trouble on its way there', async () => {
+    const moving = { stare: 'mutare sediu în alt judeţ', is_negative: false };
+    expect(await searchFirme({ q: 'caravana' })).toMatchObject([moving]);
+    expect(await verifyCuiBatch(['90000066'])).toMatchObject([{ has_negative_status: false }]);
+    expect(await getFirmaByCui('90000066')).toMatchObject({
+      has_negative_status: false,
+      history: [{ stare_cod: 1084, is_negative: true }],
+    });
   });
 });
 

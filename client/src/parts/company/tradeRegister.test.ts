@@ -8,6 +8,7 @@ it.each([
   [{ 1048: 'funcţiune', 2083: 'sechestru asupra părţilor sociale' }, ['ok', undefined], undefined],
   [{ 1048: 'funcţiune', 1107: 'insolvenţă' }, [undefined, 'eroare'], 'eroare'],
   [{ 1053: 'mutare sediu în alt judeţ' }, ['avertisment'], undefined],
+  [{ 1053: 'mutare sediu în alt judeţ', 1084: 'radiată' }, ['avertisment', undefined], undefined],
   [{ 1051: 'întrerupere temporară de activitate' }, [undefined], undefined],
 ])('the states %j look like %j', (names, looks, row) => {
   const stari = Object.entries(names).map(([cod, denumire]) => ({ cod: Number(cod), denumire }));

@@ -6,6 +6,7 @@ import {
   isNegativeState,
   isTransferCode,
   ownStates,
+  statesOfFirm,
   type OnrcHeadline,
   type OnrcState,
 } from '../../../../contract/tradeRegister.ts';
@@ -21,10 +22,10 @@ export function statesOf({ stari = [], stare_cod, stare_denumire = null }: Shown
 
 /**
  * Of one of a firm's states: good only where nothing else is wrong with the firm, negative, or moved away to another
- * county. Any other state has no colour, and what the register only mentions has none.
+ * county. Any other state has no colour, and neither has what the register only mentions.
  */
 export function onrcStateClass(state: OnrcState, all: OnrcState[] = [state]): ResultStatus | undefined {
-  if (!ownStates(all).some(({ cod }) => cod === state.cod)) return undefined;
+  if (!ownStates(statesOfFirm(all)).some(({ cod }) => cod === state.cod)) return undefined;
   if (isNegativeState({ stari: [state] })) return 'eroare';
   if (isTransferCode(state.cod)) return 'avertisment';
   return isActiveCode(state.cod) && !isNegativeState({ stari: all }) ? 'ok' : undefined;

@@ -168,6 +168,7 @@ export const onrcCautare = tool({
     if (firms.length === 0) return 'Nicio firmă găsită.';
     return firms.map((firm) => ({
       denumire: firm.denumire,
+      ...(firm.fosta_denumire && { fosta_denumire: firm.fosta_denumire }),
       cui: firm.cui,
       judet: firm.adr_judet,
       localitate: firm.adr_localitate,

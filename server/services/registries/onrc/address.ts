@@ -12,10 +12,10 @@ import { codeOf, messageOf } from '../../../utils/errors.ts';
 import { keptAnswers } from '../../../utils/keptAnswers.ts';
 import { placeholders } from '../../../utils/lists.ts';
 import { readPersons } from './batch.ts';
+import { onlyCurrent } from './current.ts';
 import { adrValoareKey, stradaKey } from './keys.ts';
 import { grouped, limitOf, read } from './reading.ts';
 import { streetParts } from './sheet.ts';
-import { readStates } from './states.ts';
 
 export type OnrcAdresa = Pick<
   OnrcFirmaRow,
@@ -105,15 +105,14 @@ export async function searchFirmeByAdresa(search: AdresaSearch): Promise<OnrcAdr
 
 type Found = Omit<OnrcAdresaRow, 'stari' | 'administratori' | 'adresa_completa'>;
 
-/** Active firms first, then by name. */
-async function enrichFirmeAdresaRows(firms: Found[]): Promise<OnrcAdresaRow[]> {
-  const numbers = [...new Set(firms.map((firm) => firm.cod_inmatriculare))];
-  const [states, people] = await Promise.all([readStates(numbers), readPersons(numbers)]);
+/** Active firms first, then by name; without those that have moved away. */
+async function enrichFirmeAdresaRows(found: Found[]): Promise<OnrcAdresaRow[]> {
+  const firms = await onlyCurrent(found);
+  const people = await readPersons([...new Set(firms.map((firm) => firm.cod_inmatriculare))]);
   const isActive = ({ stari }: OnrcAdresaRow) => Number(stari.some(({ cod }) => isActiveCode(cod)));
   return firms
     .map((firm) => ({
       ...firm,
-      stari: states.get(firm.cod_inmatriculare) ?? [],
       administratori: people.get(firm.cod_inmatriculare) ?? [],
       adresa_completa: wholeAddress(firm),
     }))

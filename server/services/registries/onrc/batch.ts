@@ -2,18 +2,15 @@ import {
   isPractitioner,
   type OnrcAdminMatch,
   type OnrcBatchEntry,
-  type OnrcFirmaRow,
   type OnrcPersoana,
-  type OnrcState,
-  type OnrcStates,
 } from '../../../../contract/tradeRegister.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../../utils/lists.ts';
+import { currentRegistrations } from './current.ts';
 import { cuiDigits, dobDateOnly, normPersonName, withoutZeros } from './folding.ts';
 import { grouped, read } from './reading.ts';
 import { readPeople } from './representatives.ts';
 import { caenNameSql, officeAddress } from './sheet.ts';
-import { compareFirmaRecency, distinctStates, statesOf } from './states.ts';
 
 /** The register's state of many firms, an entry for each code of 2 to 10 digits. */
 export async function verifyCuiBatch(cuiList: (string | number)[]): Promise<OnrcBatchEntry[]> {
@@ -63,36 +60,6 @@ function missing(cui: string): OnrcBatchEntry {
     cod_inmatriculare: null,
     caen: [],
   };
-}
-
-type Registration = Omit<
-  OnrcFirmaRow,
-  'euid' | 'forma_juridica' | 'adr_tara' | 'adr_completare' | 'web' | 'tara_firma_mama'
->;
-
-async function currentRegistrations(codes: string[]): Promise<Map<string, Registration & OnrcStates>> {
-  const rows = await read<Registration & { stare: number | null; stare_nume: string | null }>(
-    `SELECT f.id, f.cui, f.denumire, f.cod_inmatriculare, f.data_inmatriculare, f.adr_judet, f.adr_localitate,
-       f.adr_den_strada, f.adr_nr_strada, f.adr_bloc, f.adr_scara, f.adr_etaj, f.adr_apartament, f.adr_cod_postal,
-       f.adr_sector, s.cod AS stare, n.denumire AS stare_nume
-     FROM onrc_firme f
-     LEFT JOIN onrc_stari_firma s ON s.cod_inmatriculare = f.cod_inmatriculare
-     LEFT JOIN onrc_nomenclator_stari n ON n.cod = s.cod
-     WHERE f.cui IN (${placeholders(codes)}) ORDER BY s.id`,
-    codes,
-  );
-  const current = new Map<string, Registration & OnrcStates>();
-  for (const own of grouped(rows, (row) => row.id).values()) {
-    const [{ stare: _code, stare_nume: _name, ...firm }] = own as [(typeof own)[0]];
-    const states = own.flatMap((row): OnrcState[] =>
-      row.stare === null ? [] : [{ cod: row.stare, denumire: row.stare_nume }],
-    );
-    const registration = { ...firm, ...statesOf(distinctStates(states)) };
-    const cui = cuiDigits(firm.cui);
-    const known = current.get(cui);
-    if (!known || compareFirmaRecency(registration, known) < 0) current.set(cui, registration);
-  }
-  return current;
 }
 
 async function readActivities(numbers: string[]) {
@@ -197,16 +164,22 @@ export function personKey(person: { persoana_imputernicita: string; data_nastere
   return name && born ? `${name}|${born}` : '';
 }
 
-/** Over every registration of the codes, earlier ones too. */
+/** Who leads the firms today: who led one before it moved to another county shares nothing with it. */
 async function representativesOf(codes: string[]) {
-  const people = await readPeople<
-    Representative & { cui: string; denumire: string; cod_inmatriculare: string }
-  >(({ table, name }) => ({
-    sql: `SELECT f.cui, f.denumire, f.cod_inmatriculare, r.${name} AS persoana_imputernicita, r.data_nastere,
-        r.localitate_nastere, r.calitate
-      FROM onrc_firme f JOIN ${table} r ON r.cod_inmatriculare = f.cod_inmatriculare
-      WHERE f.cui IN (${placeholders(codes)}) AND r.${name} <> '' AND r.data_nastere <> ''`,
-    values: codes,
+  const firms = [...(await currentRegistrations(codes)).values()];
+  if (firms.length === 0) return [];
+  const numbers = firms.map(({ cod_inmatriculare }) => cod_inmatriculare);
+  const people = await readPeople<Representative & { cod_inmatriculare: string }>(({ table, name }) => ({
+    sql: `SELECT cod_inmatriculare, ${name} AS persoana_imputernicita, data_nastere, localitate_nastere, calitate
+      FROM ${table}
+      WHERE cod_inmatriculare IN (${placeholders(numbers)}) AND ${name} <> '' AND data_nastere <> ''`,
+    values: numbers,
   }));
-  return people.filter(({ calitate }) => !isPractitioner(calitate));
+  const led = grouped(
+    people.filter(({ calitate }) => !isPractitioner(calitate)),
+    (person) => person.cod_inmatriculare,
+  );
+  return firms.flatMap(({ cui, denumire, cod_inmatriculare }) =>
+    (led.get(cod_inmatriculare) ?? []).map((person) => ({ ...person, cui: cui ?? '', denumire })),
+  );
 }

@@ -6,9 +6,9 @@ import type {
 } from '../../../../contract/tradeRegister.ts';
 import { literally } from '../../../base/textSearch.ts';
 import { placeholders } from '../../../utils/lists.ts';
+import { onlyCurrent } from './current.ts';
 import { buildFulltextQuery } from './folding.ts';
 import { limitOf, read } from './reading.ts';
-import { attachPrimaryStates } from './states.ts';
 
 /** Activity codes by number or name, each in its newest version. */
 export async function searchCaen(search: { q?: string; limit?: number | null }): Promise<OnrcCaenRow[]> {
@@ -58,7 +58,7 @@ export async function getFirmePentruCaen(
     );
   const active = await firms(1, limit);
   const others = active.length < limit ? await firms(0, limit - active.length) : [];
-  return attachPrimaryStates([...active, ...others]);
+  return onlyCurrent([...active, ...others]);
 }
 
 /** What an activity covers, also covers and leaves out. */

@@ -9,10 +9,11 @@ import {
 import { literally } from '../../../base/textSearch.ts';
 import type { Value } from '../../../config/database.ts';
 import { personKey } from './batch.ts';
+import { onlyCurrent } from './current.ts';
 import { cuiDigits, dobDateOnly, normNameJs, normNameSql } from './folding.ts';
 import { limitOf, read } from './reading.ts';
 import { readPeople, withWordsOf } from './representatives.ts';
-import { attachPrimaryStates, collapseRelocations } from './states.ts';
+import { collapseRelocations } from './states.ts';
 
 export interface RepresentativeFilter {
   /** The whole name, however it is spaced, and not a part of it. */
@@ -24,7 +25,7 @@ export interface RepresentativeFilter {
   judet?: string;
 }
 
-/** The firms that a person represents, a row for each capacity. */
+/** The firms that a person represents today, a row for each capacity. */
 export async function getFirmePentruReprezentant(
   nume: string,
   limit?: number | null,
@@ -32,7 +33,9 @@ export async function getFirmePentruReprezentant(
 ): Promise<OnrcRepFirmRow[]> {
   const name = nume.trim();
   if (name.length < 3) return [];
-  const most = limitOf(limit);
+  const wanted = limitOf(limit);
+  // Enough to fill the list without the registrations that firms have left.
+  const most = wanted * 2;
   const born = dobDateOnly(data_nastere);
   const rows = await readPeople<Found>((people) => {
     const conditions: [condition: string, ...values: Value[]][] = [];
@@ -60,7 +63,8 @@ export async function getFirmePentruReprezentant(
       values: conditions.flatMap(([, ...values]) => values),
     };
   }, `ORDER BY activa DESC, denumire LIMIT ${most}`);
-  return attachPrimaryStates(rows.map(({ activa: _first, ...row }) => row));
+  const firms = await onlyCurrent(rows.map(({ activa: _first, ...row }) => row));
+  return firms.slice(0, wanted);
 }
 
 type Found = Omit<OnrcRepFirmRow, keyof OnrcStates> & { activa: number };
@@ -103,7 +107,7 @@ export async function getCompanyConnections(
         (!cui || cuiDigits(one.cui) !== cui) &&
         !isPractitioner(one.calitate),
     );
-    // Who has two capacities in a firm is connected to one, and a firm that moved is not struck off.
+    // Who has two capacities in a firm is connected to one.
     const firms = collapseRelocations(elsewhere);
     if (firms.length === 0) continue;
     for (const one of firms) others.add(one.cod_inmatriculare);

@@ -1,9 +1,11 @@
 import type { OnrcSearchRow, OnrcSearchType, OnrcStates } from '../../../../contract/tradeRegister.ts';
 import { literally } from '../../../base/textSearch.ts';
+import { currentOf, onlyCurrent } from './current.ts';
 import {
   buildFulltextQuery,
   cuiDigits,
   nameForms,
+  normNameJs,
   normNameSql,
   phraseOf,
   withoutPrefix,
@@ -36,13 +38,28 @@ export async function searchFirme(search: OnrcSearch): Promise<OnrcSearchRow[]> 
   const most = limit * 2;
   const { type = 'auto' } = search;
   const isCode = /^(RO)?[\d\s]+$/i.test(q);
-  const found =
-    type === 'cui' || (type === 'auto' && isCode)
-      ? await byCode(q, most)
-      : type === 'reprezentant'
-        ? await byRepresentative(q, search.judet?.trim(), most)
-        : await byName(q, most);
-  return collapseRelocations(await attachPrimaryStates(found)).slice(0, limit);
+  const firms =
+    type === 'reprezentant'
+      ? await onlyCurrent(await byRepresentative(q, search.judet?.trim(), most))
+      : await asTheyGoOn(await (type === 'cui' || (type === 'auto' && isCode) ? byCode : byName)(q, most));
+  return collapseRelocations(firms).slice(0, limit);
+}
+
+/** A firm that had this name or seat before it moved to another county is shown with those of today. */
+async function asTheyGoOn(found: Found[]): Promise<OnrcSearchRow[]> {
+  const current = await currentOf(found);
+  const firms = found.map((row): Found => {
+    const firm = current(row);
+    if (!firm || firm.cod_inmatriculare === row.cod_inmatriculare) return row;
+    const { id, cod_inmatriculare, denumire, data_inmatriculare, adr_judet, adr_localitate } = firm;
+    return {
+      ...row,
+      ...{ id, cod_inmatriculare, denumire, data_inmatriculare, adr_judet, adr_localitate },
+      is_active_flag: Number(firm.is_active),
+      ...(normNameJs(denumire) !== normNameJs(row.denumire) && { fosta_denumire: row.denumire }),
+    };
+  });
+  return attachPrimaryStates(firms);
 }
 
 async function byCode(q: string, limit: number): Promise<Found[]> {

@@ -1,5 +1,7 @@
 import {
+  isNegativeState,
   isTransferCode,
+  ownStates,
   type OnrcCaen,
   type OnrcFirmaDetail,
   type OnrcFirmaRecord,
@@ -87,6 +89,7 @@ export const caenNameSql = `(SELECT MIN(n.denumire) FROM onrc_nomenclator_caen n
 function enrichRecord(row: OnrcFirmaRow & OnrcStates): OnrcFirmaRecord {
   return {
     ...row,
+    is_negative: ownStates(row.stari).some((state) => isNegativeState({ stari: [state] })),
     is_transfer: isTransferCode(row.stare_cod),
     adresa_completa: officeAddress(row),
   };

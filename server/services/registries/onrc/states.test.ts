@@ -24,7 +24,13 @@ test.each([
   [[1048, 1049], 'struckOff'],
   [[1107, 1070], 'struckOff'],
   [[1084, 2083], 'struckOff'],
-  [[1053], 'idle'],
+  [[1051], 'idle'],
+  // On its way to another county, where it is registered anew.
+  [[1053], null],
+  [[1053, 1084], null],
+  [[1097, 1084, 2083], null],
+  [[1053, 1084, 1107], 'insolvent'],
+  [[1049, 1097], 'struckOff'],
   [[2083], 'idle'],
 ])('what is wrong with a firm in the states %j: %s', (codes, problem) => {
   const stari = codes.map((cod) => ({ cod, denumire: stateNames[cod] ?? null }));

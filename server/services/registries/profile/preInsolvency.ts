@@ -1,7 +1,7 @@
 import type { AltmanYear, BilantIndicators } from '../../../../contract/bilant.ts';
 import { romanianDate } from '../../../../contract/calendar.ts';
 import type { PreInsolvency } from '../../../../contract/serviceApis.ts';
-import { isActiveCode, type OnrcFirmaDetail } from '../../../../contract/tradeRegister.ts';
+import { isActiveCode, statesOfFirm, type OnrcFirmaDetail } from '../../../../contract/tradeRegister.ts';
 import { fmtNum } from '../../../utils/money.ts';
 
 type Signal = PreInsolvency['semnale'][number];
@@ -124,7 +124,7 @@ const named: [part: string, label: string][] = [
 export function onrcStareLabel(firm: OnrcFirmaDetail | null): string {
   if (!firm) return 'NECUNOSCUT';
   if (firm.is_active && !firm.has_negative_status) return 'ACTIVĂ';
-  const troubles = firm.stari.filter(({ cod }) => !isActiveCode(cod));
+  const troubles = statesOfFirm(firm.stari).filter(({ cod }) => !isActiveCode(cod));
   const states = troubles.flatMap(({ denumire }) => (denumire ? [denumire.toUpperCase()] : []));
   for (const state of states) {
     const found = named.find(([part]) => state.includes(part));

@@ -21,6 +21,7 @@ export interface RegistryRow extends ShownStates {
   cui: string | null;
   cod_inmatriculare: string;
   denumire: string;
+  fosta_denumire?: string;
   adr_judet: string | null;
   stari: OnrcState[];
   persoana_imputernicita?: string;

@@ -26,10 +26,7 @@ export function representativeKey(person: OnrcReprezentantLegal): string {
 /** Whether the person leads the firms, rather than winding them up. */
 const leads = ({ calitate }: { calitate: string | null }) => !isPractitioner(calitate);
 
-/**
- * Each once, though somebody has two capacities in it or it moved to another county and was struck off where it was:
- * the active registrations stand first. `own` are those of the firm in view.
- */
+/** Each once, though somebody has two capacities in it. `own` are the registrations of the firm in view. */
 export function otherFirms(rows: OnrcRepFirmRow[], own: string[]): OnrcRepFirmRow[] {
   const firms = new Map<string, OnrcRepFirmRow>();
   for (const row of rows) {
