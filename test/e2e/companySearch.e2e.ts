@@ -50,6 +50,12 @@ test('a visitor finds a firm by part of its name, walks to one linked with it an
   await page.getByRole('button', { name: 'Caută' }).click();
   await page.getByText('O firmă găsită').waitFor();
   await lookAt(page, 'cautare-rezultate');
+  await page.getByLabel('Denumire sau CUI').fill('cherestea');
+  await page.getByRole('button', { name: 'Caută' }).click();
+  const moved = page.getByRole('listitem').filter({ hasText: 'fostă CHERESTEA PLOIESTI SRL' });
+  await moved.getByRole('link', { name: 'PRAHOVA LEMN SRL' }).waitFor();
+  await lookAt(page, 'cautare-nume-vechi');
+  await page.goBack();
 
   await page.getByRole('link', { name: 'RAPID CONSTRUCT SUD SRL' }).click();
   await page.waitForURL(`${base}/cautare-firma/rapid-construct-sud-srl-cui-${rapid}`);

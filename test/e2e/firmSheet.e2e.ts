@@ -44,6 +44,11 @@ test('whoever is signed in searches a firm, reads its sheet, follows a case and 
   await field.press('Enter');
   await page.getByRole('link', { name: 'CERAMICA FELEAC SRL', exact: true }).waitFor();
   await lookAt(page, 'onrc-cautare');
+  await field.fill('cherestea');
+  await field.press('Enter');
+  const moved = page.getByRole('row').filter({ hasText: 'fostă CHERESTEA PLOIESTI SRL' });
+  await moved.getByRole('link', { name: 'PRAHOVA LEMN SRL', exact: true }).waitFor();
+  await lookAt(page, 'onrc-nume-vechi');
   await field.fill(`RO ${metal}`);
   await field.press('Enter');
   await page.getByText('Ultimul bilanț').waitFor();

@@ -54,7 +54,12 @@ async function asTheyGoOn(found: Found[]): Promise<OnrcSearchRow[]> {
     const { id, cod_inmatriculare, denumire, data_inmatriculare, adr_judet, adr_localitate } = firm;
     return {
       ...row,
-      ...{ id, cod_inmatriculare, denumire, data_inmatriculare, adr_judet, adr_localitate },
+      id,
+      cod_inmatriculare,
+      denumire,
+      data_inmatriculare,
+      adr_judet,
+      adr_localitate,
       is_active_flag: Number(firm.is_active),
       ...(normNameJs(denumire) !== normNameJs(row.denumire) && { fosta_denumire: row.denumire }),
     };
