@@ -1,5 +1,6 @@
 import { vatRates, vatRatesOn } from '../../data/legalLimits.ts';
-import { addTo } from '../../utils/lists.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { addTo, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { invoiceTables, soldLines, type Books, type InvoiceKind } from '../books/index.ts';
 import { partnersOf } from './bookedPartners.ts';
@@ -87,7 +88,12 @@ async function readUncodedVat(books: Books, kind: InvoiceKind): Promise<Uncoded>
       if (invoice !== null && invoices.has(invoice)) addTo(lines, invoice, { base: amount, vat });
     }
   }
-  return new Map(Array.from(invoices, ([id, invoice]) => [id, partsOf(invoice, lines.get(id) ?? [])]));
+  const parts = new Map<number, CodedSum[]>();
+  for (const some of slicesOf([...invoices], 5000)) {
+    for (const [id, invoice] of some) parts.set(id, partsOf(invoice, lines.get(id) ?? []));
+    await turnOfEventLoop();
+  }
+  return parts;
 }
 
 interface Amounts {
