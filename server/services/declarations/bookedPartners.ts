@@ -58,8 +58,9 @@ function filedCode(identity: PartnerIdentity, kind: InvoiceKind): FiledCode | nu
   const person = written.find((code) => extractCnp(code));
   if (person) return { of: 'person', code: extractCnp(person) ?? '' };
   // Behind 05 and 06 stand persons from abroad: whoever sells to them numbers them by himself.
-  const numbers = kind === 'sales' ? written.filter((code) => !/^0[56]/.test(code)) : written;
-  const abroad = isRomanian(identity) ? undefined : numbers.map(numberAbroad(identity.country)).find(Boolean);
+  const isGuest = kind === 'sales' && written.some((code) => /^0[56]/.test(code));
+  if (isGuest || isRomanian(identity)) return null;
+  const abroad = written.map(numberAbroad(identity.country)).find(Boolean);
   return abroad ? { of: 'abroad', code: abroad } : null;
 }
 
