@@ -143,7 +143,8 @@ each_file() {
       versiune_caen'
 }
 
-# A further column would shift all that follow it, and a download that broke off ends in the middle of a line.
+# A further column would shift all that follow it, others may have changed places, and a download that broke off ends
+# in the middle of a line.
 is_whole_file() {
   local commas separators
   if [ ! -f "$work/$1" ]; then
@@ -155,6 +156,17 @@ is_whole_file() {
     echo "  ✗ $1 are $((${#separators} + 1)) coloane în loc de $((${#commas} + 1))" >&2
     return 1
   fi
+  local columns titles i title
+  IFS=, read -ra columns <<<"$(tr -d '@ \n' <<<"$3")"
+  IFS=${4:-^} read -ra titles <<<"$(head -n 1 -- "$work/$1" | tr -d ' \r' | tr '[:upper:]' '[:lower:]')"
+  for i in "${!titles[@]}"; do
+    title=${titles[i]%_autorizat}
+    # A title that nobody knows is taken for the column that stands there.
+    if [ "$title" != "${columns[i]}" ] && [[ " ${columns[*]} " == *" $title "* ]]; then
+      echo "  ✗ $1 are coloanele în altă ordine: „$title” stă pe locul $((i + 1))" >&2
+      return 1
+    fi
+  done
   if [ "$(tail -c 2 -- "$work/$1" | od -An -tx1)" != ' 0d 0a' ]; then
     echo "  ✗ $1 este întrerupt: ultimul rând nu e întreg" >&2
     return 1

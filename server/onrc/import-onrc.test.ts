@@ -74,6 +74,8 @@ it('loads nothing when anything is missing or unreadable', async () => {
     // So little is missing that the numbers of rows say nothing; and a column more, before the addresses.
     ['od_stare_firma.csv', (text) => text.slice(0, -3)],
     ['od_firme.csv', (text) => text.replace(/^((?:[^^]*\^){6})/gm, '$1NOU^')],
+    // As many columns as ever, two of which have changed places.
+    ['od_caen_autorizat.csv', (text) => text.replace(/^([^^]*)\^([^^]*)\^([^^\r]*)/gm, '$1^$3^$2')],
   ];
   for (const [place, [name, spoil]] of spoilt.entries()) {
     const month = `2027.0${place + 1}`;

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { companyCode } from '../../../test/fixtures/auditFile.ts';
@@ -193,6 +194,50 @@ it('hears of every state that the checks of an import warn of, and of no other',
     [companyCode(2003), 'Stare ONRC modificată: procedura insolvenţei, faliment'],
     [companyCode(2005), 'Stare ONRC revenită la normal: funcţiune'],
   ]);
+});
+
+it('is not alarmed by how a file is written, or by what it leaves out', async () => {
+  const user = await createUser(db);
+  const cui = companyCode(2001);
+  await db.run('DELETE FROM monitorizare_parteneri WHERE cui = ?', [cui]);
+  await getOnrcPool().run("UPDATE onrc_firme SET adr_den_strada = 'Ştefan cel Mare' WHERE cui = ?", [cui]);
+  await watchPartner(user, cui, '');
+  const ofUser = [user];
+  const stored = async () => {
+    const row = await db.get('SELECT onrc_admini_hash FROM monitorizare_parteneri WHERE user_id = ?', ofUser);
+    return row?.onrc_admini_hash;
+  };
+  const known = await stored();
+  const newsOf = async (street: string, ...names: string[]) => {
+    await getOnrcPool().run('UPDATE onrc_firme SET adr_den_strada = ? WHERE cui = ?', [street, cui]);
+    const of = "cod_inmatriculare = 'J12/2001/2015'";
+    await getOnrcPool().run(`DELETE FROM onrc_reprezentanti_legali WHERE ${of}`);
+    for (const name of names) {
+      await getOnrcPool().run(`INSERT INTO onrc_reprezentanti_legali SET ${of}, persoana_imputernicita = ?`, [
+        name,
+      ]);
+    }
+    await checkOnrcPartnerEvents();
+    return (await told()).filter(([code]) => code === cui).map(([, change]) => change);
+  };
+  expect(await newsOf('Ștefan-cel-Mare')).toEqual([]);
+  expect(await newsOf('STEFAN CEL MARE', 'Rus Dan', 'Pop, Ana')).toEqual([]);
+  expect(await stored()).toBe(known);
+  const another = 'Administrator/reprezentant legal schimbat la ONRC';
+  expect(await newsOf('Horea', 'POP ANA')).toEqual(['Sediu social schimbat la ONRC', another]);
+
+  // As earlier versions stored them: names as they were written, and a file that named nobody.
+  for (const [names, change] of [
+    ['popa şerban|ruş dan', []],
+    ['popa șerban|ruș dan', []],
+    ['', []],
+    ['popa şerban', [another]],
+  ] as const) {
+    const hash = createHash('md5').update(names).digest('hex');
+    await db.run('UPDATE monitorizare_parteneri SET onrc_admini_hash = ? WHERE user_id = ?', [hash, user]);
+    expect(await newsOf('Horea', 'RUȘ DAN', 'POPA ŞERBAN')).toEqual(change);
+    expect(await stored()).not.toBe(hash);
+  }
 });
 
 it('fails while the register is away', async () => {

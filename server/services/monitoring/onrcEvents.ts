@@ -20,9 +20,11 @@ import {
 import {
   codesOf,
   getOnrcSnapshot,
+  isHashOf,
   registerColumns,
   storedTrouble,
   troubleOf,
+  wordsOf,
   type OnrcSnapshot,
 } from './registerState.ts';
 
@@ -102,14 +104,14 @@ async function compare(partners: WatchedPartner[]): Promise<{ checked: number; c
   return { checked: partners.length, changed };
 }
 
-/** What was never compared before is no event, and neither is a state that the register leaves out. */
+/** What was never compared before is no event, and neither is what the register leaves out. */
 function eventsBetween(before: WatchedPartner, now: OnrcSnapshot): string[] {
   const change = before.onrc_stare_cod !== null && now.stari.length > 0 && changeOfState(before, now.stari);
   const events = change ? [`Stare ONRC ${change}: ${onrcStateText(now.stari).slice(0, 70)}`] : [];
-  if (before.onrc_sediu && now.sediu && before.onrc_sediu !== now.sediu) {
+  if (before.onrc_sediu && now.sediu && wordsOf(before.onrc_sediu) !== wordsOf(now.sediu)) {
     events.push('Sediu social schimbat la ONRC');
   }
-  if (before.onrc_admini_hash && before.onrc_admini_hash !== now.admini_hash) {
+  if (before.onrc_admini_hash && now.admini.length > 0 && !isHashOf(before.onrc_admini_hash, now.admini)) {
     events.push('Administrator/reprezentant legal schimbat la ONRC');
   }
   return events;

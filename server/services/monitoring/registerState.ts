@@ -21,14 +21,15 @@ export interface OnrcSnapshot {
   stari: OnrcState[];
   cod_inmatriculare: string | null;
   sediu: string | null;
-  admini_hash: string;
+  /** The names of those who represent it; none where the register leaves them out. */
+  admini: string[];
 }
 
 type StoredState = Pick<MonitoredPartner, 'onrc_stare_cod' | 'onrc_alerta'>;
 
 /**
  * The columns of a watched partner that say so. What was known of a company that has left the register stays, and so
- * does a state that it no longer names.
+ * do a state and representatives that it no longer names.
  */
 export function registerColumns(
   now: OnrcSnapshot | null,
@@ -49,7 +50,7 @@ export function registerColumns(
     ...state,
     onrc_cod_inmatriculare: now.cod_inmatriculare,
     onrc_sediu: now.sediu,
-    onrc_admini_hash: now.admini_hash,
+    ...(now.admini.length > 0 && { onrc_admini_hash: hashOf(new Set(now.admini.map(wordsOf))) }),
     onrc_last_check,
     alerta: buildAlerta(partner, state.onrc_alerta),
   };
@@ -74,6 +75,32 @@ export function codesOf(stari: OnrcState[]): number[] {
   const problem = problemOfState({ stari });
   return stari.filter((state) => problemOfState({ stari: [state] }) === problem).map(({ cod }) => cod);
 }
+
+/** What is compared of names and addresses: their marks, capitals and points differ from one month to the next. */
+export function wordsOf(text: string): string {
+  return text
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+}
+
+/**
+ * Whether a stored hash says that the same people represent a company, or nothing. Earlier versions hashed the names as
+ * they were written, with ş or with ș, and so an empty list, too.
+ */
+export function isHashOf(hash: string, admini: string[]): boolean {
+  const written = admini.map((name) => name.toLowerCase());
+  const withCedillas = written.map((name) => name.replaceAll('ș', 'ş').replaceAll('ț', 'ţ'));
+  const withCommas = written.map((name) => name.replaceAll('ş', 'ș').replaceAll('ţ', 'ț'));
+  return [new Set(admini.map(wordsOf)), written, withCedillas, withCommas, []].map(hashOf).includes(hash);
+}
+
+const hashOf = (names: Iterable<string>) =>
+  createHash('md5')
+    .update([...names].sort().join('|'))
+    .digest('hex');
 
 /**
  * The same for partners that a user begins to watch: nobody is taken for sound until the register's next load. Where it
@@ -109,14 +136,12 @@ async function readSnapshot(cui: string): Promise<OnrcSnapshot | null> {
   const firm = await getFirmaByCui(Number(cui));
   if (!firm) return null;
   const { cod_inmatriculare, adresa_completa } = firm.current;
-  const names = firm.reprezentanti_legali
-    .map(({ persoana_imputernicita: name }) => (name ?? '').trim().toLowerCase())
-    .filter(Boolean)
-    .sort();
   return {
     stari: statesOfFirm(companyStates(firm.stari)),
     cod_inmatriculare: cod_inmatriculare?.slice(0, 40) || null,
     sediu: adresa_completa.slice(0, 500) || null,
-    admini_hash: createHash('md5').update(names.join('|')).digest('hex'),
+    admini: firm.reprezentanti_legali
+      .map(({ persoana_imputernicita: name }) => (name ?? '').trim())
+      .filter(Boolean),
   };
 }
