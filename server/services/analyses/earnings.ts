@@ -8,7 +8,7 @@ export interface Earnings {
   result: number;
   /** What makes a year's of them. */
   perYear: number;
-  /** Ends a sentence that says more than the months tell; "" where they are all since January. */
+  /** Says of which months it is told; "" where the period is all of its year so far. */
   inWhich: string;
 }
 
@@ -21,10 +21,13 @@ export async function earningsOf(file: ImportRow, period: FirmPeriod): Promise<E
   const figures = await figuresOfPeriods(periods, { turnover: ['69'] });
   const taxes = figures.map(({ turnover }) => turnover['69']);
   const tax = isWhole ? 0 : sumOf(taxes, 'debit') - sumOf(taxes, 'credit');
+  const ofPeriod = period.months.length === 1 ? ' în această lună' : ' în această perioadă';
+  // The period itself may have earned something.
+  const sinceJanuary = periods.length > 1 ? ' de la începutul anului' : '';
   return {
     revenue: sumOf(figures, 'revenue'),
     result: round2(sumOf(figures, 'result') + tax),
     perYear: perYear({ months: periods.flatMap(({ months }) => months) }),
-    inWhich: isWhole ? '' : period.months.length === 1 ? ' în această lună' : ' în această perioadă',
+    inWhich: isWhole ? sinceJanuary : ofPeriod,
   };
 }

@@ -212,6 +212,10 @@ test('a month that bears the tax of a quarter is no loss of the firm', async () 
     ['691', '4411', 8000],
   ];
   expect(await said('02', ...withTax)).not.toContain('pe pierdere');
+  await said('03', ['628', '401', 60_000]);
+  expect(await said('04', ['4111', '704', 1000])).toMatch(
+    /pe pierdere de la începutul anului .*pe pierdere de la începutul anului/,
+  );
   expect(await said('06', ...withTax)).not.toContain('pe pierdere');
   expect(await said('09', ['4111', '704', 10], ['628', '401', 500])).toMatch(
     /pe pierdere în această lună .*pe pierdere în această lună/,

@@ -456,21 +456,24 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       sound: (file) => rentFrom(file, { 'Marin Ana': 3000 }),
       wrong: (file) => rentFrom(file, { 'Marin Ana': 3000, 'Pop Ion': 2600 }),
     },
-    {
+    ...['462', '5121'].map((account) => ({
       rule: 'CIP-001',
-      name: 'the same from somebody without a code',
-      sound: (file) =>
-        file.post([debit('641', 5000), credit('421', 5000), debit('612', 3000), credit('462', 3000)]),
-      wrong(file) {
+      name: `the same from somebody without a code, on ${account}`,
+      sound(file: AuditFile) {
         file.post([debit('641', 5000), credit('421', 5000)]);
-        for (const rent of [3000, 2600]) file.post([debit('612', rent), credit('462', rent)]);
+        file.post([debit('612', 3000), credit(account, 3000)]);
       },
-    },
+      wrong(file: AuditFile) {
+        file.post([debit('641', 5000), credit('421', 5000)]);
+        for (const rent of [3000, 2600]) file.post([debit('612', rent), credit(account, rent)]);
+      },
+    })),
     {
       rule: 'ALR-011',
       name: 'a lease begins, or is valued anew',
       sound(file) {
         file.post([debit('2133', 90_000), credit('167', 90_000)]);
+        file.purchase({ supplier: 'Papetărie SRL', lines: [{ account_id: '167', amount: 18_000 }] });
         file.post([debit('167', 120), credit('765', 120)]);
       },
       wrong: (file) => file.post([debit('167', 1500), credit('5121', 1500)]),

@@ -4,7 +4,8 @@ import { groupedBy, isGuarantee, placeholders, prefixCondition, slicesOf, type R
 
 /**
  * What is taken off the account of leasing for money or a supplier's invoice. Deposits and loans without interest stand
- * there too, and a debt in euro is valued anew each month.
+ * there too, and a debt in euro is valued anew each month. In the month in which a lease begins its advance is paid, which
+ * bears no interest.
  */
 export async function leaseInstalments({
   db,
@@ -14,27 +15,41 @@ export async function leaseInstalments({
   const guarantees = new Set(
     (await books.chartOfAccounts()).filter(isGuarantee).map((one) => one.account_id),
   );
-  const lines = await db.all<{ entry: number; account_id: string; amount: number }>(
-    `SELECT tranzactie_id AS entry, account_id, debit_amount AS amount FROM transaction_lines
-     WHERE import_id = ? AND ${prefixCondition('account_id', ['167'])} AND debit_amount <> 0
-       AND tranzactie_id IS NOT NULL`,
+  const lines = await db.all<Line>(
+    `SELECT line.tranzactie_id AS entry, SUBSTR(entry.transaction_date, 1, 7) AS month, line.account_id,
+       line.debit_amount AS settled, line.credit_amount AS owed
+     FROM transaction_lines AS line JOIN tranzactii AS entry ON entry.id = line.tranzactie_id
+     WHERE line.import_id = ? AND ${prefixCondition('line.account_id', ['167'])}`,
     [importId],
   );
-  const settled = groupedBy(
+  const entries = groupedBy(
     lines.filter(({ account_id }) => !guarantees.has(account_id)),
     ({ entry }) => entry,
   );
-  let instalments = 0;
-  for (const entries of slicesOf([...settled.keys()], 500)) {
-    const payments = await db.all<{ entry: number; amount: number }>(
-      `SELECT tranzactie_id AS entry, SUM(credit_amount) AS amount FROM transaction_lines
-       WHERE tranzactie_id IN (${placeholders(entries)}) AND ${prefixCondition('account_id', ['40', '46', '5'])}
-       GROUP BY tranzactie_id`,
-      entries,
+  const paid = new Map<string | null, number>();
+  const begunIn = new Set<string | null>();
+  for (const part of slicesOf([...entries.keys()], 500)) {
+    const others = await db.all<{ entry: number; payment: number; asset: number }>(
+      `SELECT tranzactie_id AS entry,
+         SUM(CASE WHEN ${prefixCondition('account_id', ['40', '46', '5'])} THEN credit_amount ELSE 0 END) AS payment,
+         SUM(CASE WHEN ${prefixCondition('account_id', ['2', '404'])} THEN debit_amount ELSE 0 END) AS asset
+       FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)}) GROUP BY tranzactie_id`,
+      part,
     );
-    for (const { entry, amount } of payments) {
-      instalments += common(sumOf(settled.get(entry) ?? [], 'amount'), amount);
+    for (const { entry, payment, asset } of others) {
+      const own = entries.get(entry) ?? [];
+      const month = own[0]?.month ?? null;
+      paid.set(month, (paid.get(month) ?? 0) + common(sumOf(own, 'settled'), payment));
+      if (common(sumOf(own, 'owed'), asset) > 0) begunIn.add(month);
     }
   }
-  return round2(instalments);
+  return round2([...paid].reduce((sum, [month, amount]) => (begunIn.has(month) ? sum : sum + amount), 0));
+}
+
+interface Line {
+  entry: number;
+  month: string | null;
+  account_id: string;
+  settled: number;
+  owed: number;
 }

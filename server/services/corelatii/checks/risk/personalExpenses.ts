@@ -226,10 +226,13 @@ async function landlordsOf({ db, importId, books }: Run): Promise<Landlord[]> {
       const isOnly = others.every(({ partner }) => partner === first.partner);
       const owed = [first, ...others].find((one) => one.amount === amount) ?? (isOnly ? first : undefined);
       const partner = owed?.partner ?? '';
-      // Companies are suppliers. Sundry creditors need no code: the same rent tells the same landlord.
-      const isSundry = owed?.account_id.startsWith('46') && !names.has(partner);
-      const key = isSundry ? `${owed?.account_id} ${Math.abs(amount)}` : partner;
-      const known = landlords.get(key) ?? { isCompany: !isSundry && identityOf(partner).isCompany, rent: 0 };
+      // Companies are suppliers. Who is a sundry creditor, or paid at once, needs no code: the same rent tells the same landlord.
+      const isNameless = owed && !owed.account_id.startsWith('40') && !names.has(partner);
+      const key = isNameless ? `${owed.account_id} ${Math.abs(amount)}` : partner;
+      const known = landlords.get(key) ?? {
+        isCompany: !isNameless && identityOf(partner).isCompany,
+        rent: 0,
+      };
       landlords.set(key, { ...known, rent: known.rent + amount });
     }
   }
