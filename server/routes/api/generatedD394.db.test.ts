@@ -366,17 +366,24 @@ test('VAT without a tax code counts at the rate that it shows', async () => {
     one.purchase({ supplier, ...invoiced(['371', 1000, 0], ['371', 1000, 380]) });
     one.purchase({ supplier, ...invoiced(['371', 4000, 0], ['4426', 360, 0]) });
     one.purchase({ supplier: 'Hotel am Markt GmbH', ...invoiced(['625', 600, 42]) });
+    // What the buyer owes he collects, too.
+    const scrap = invoiced(['301', 900, 171]).lines.map((line) => ({ ...line, description: 'Fier vechi' }));
+    const entry = [debit('301', 900), debit('4426', 171), credit('4427', 171), credit('401', 900)];
+    one.purchase({ supplier, lines: scrap, entry });
     one.sale({ customer: 'Client Plătitor SRL', ...invoiced(['704', -50, -12]) });
     one.sale({ customer: 'Alpen Handel GmbH', ...invoiced(['704', 700, 133]) });
     one.sale({ customer: 'Alpen Handel GmbH', ...invoiced(['707', 800, 0]) });
   });
   const { importId } = await importFixture(db, file, { userId });
   const { operations, leftOut } = await previewOf(importId);
-  expect(operations.map(({ denP, cota, nrFact, baza, tva }) => [denP, cota, nrFact, baza, tva])).toEqual([
-    ['Anticariat Alt SRL', 19, 2, 2100, 399],
-    ['Anticariat Alt SRL', 9, 1, 4200, 378],
-    ['Alpen Handel GmbH', 19, 1, 700, 133],
-    ['Client Plătitor SRL', 24, 1, -50, -12],
+  expect(
+    operations.map(({ denP, tip, cota, nrFact, baza, tva }) => [denP, tip, cota, nrFact, baza, tva]),
+  ).toEqual([
+    ['Anticariat Alt SRL', 'A', 19, 2, 2100, 399],
+    ['Anticariat Alt SRL', 'C', 19, 1, 900, 171],
+    ['Anticariat Alt SRL', 'A', 9, 1, 4200, 378],
+    ['Alpen Handel GmbH', 'L', 19, 1, 700, 133],
+    ['Client Plătitor SRL', 'L', 24, 1, -50, -12],
   ]);
   expect(leftOut.map(({ denP, baza }) => [denP, baza])).toEqual([
     ['Alpen Handel GmbH', 800],

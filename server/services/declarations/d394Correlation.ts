@@ -22,14 +22,8 @@ import { gradeOf, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin, periodOfStored } from './coveredMonths.ts';
 import { borneOut, generateD390FromSaft } from './d390Generator.ts';
 import { uploadedOperations } from './declaredOperations.ts';
-import {
-  bookedTypes,
-  domesticTrade,
-  scopeOfDeclaration,
-  vatOfEntries,
-  vatOfInvoices,
-  type DomesticSum,
-} from './domesticTrade.ts';
+import { vatOfEntries, vatOfInvoices } from './bookedVat.ts';
+import { bookedTypes, domesticTrade, scopeOfDeclaration, type DomesticSum } from './domesticTrade.ts';
 import { isImportOnCashVat } from './storedComparisons.ts';
 
 /** Five totals of a declaration beside those of an import, and both by VAT rate. */

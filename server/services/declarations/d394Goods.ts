@@ -7,6 +7,7 @@ import { sumOf } from '../../utils/money.ts';
 import { soldLines, type Books, type InvoiceKind } from '../books/index.ts';
 import type { InvoicedPart } from './d394InvoiceCounts.ts';
 import { lei } from './declarationXml.ts';
+import { withoutCode, writtenCode } from './uncodedVat.ts';
 
 type Row = Pick<D394Operation, 'key' | 'tip' | 'tip_partener' | 'cota'> & {
   parts: InvoicedPart[];
@@ -30,14 +31,15 @@ export async function goodsOf(
   const codes = new Set<string>();
   for (const row of rows) {
     for (const { code, invoices } of row.parts) {
-      codes.add(code);
-      for (const invoice of invoices) rowOf.set(`${invoice} ${code}`, row);
+      const written = writtenCode(code);
+      for (const one of written ? [written] : withoutCode) codes.add(one);
+      for (const invoice of invoices) rowOf.set(`${invoice} ${written}`, row);
     }
   }
   const found: (Line & { row: Row })[] = [];
   for await (const lines of soldLines(books.importId, kind, { taxCodes: [...codes] })) {
     for (const { invoice, tax_code, description, account, amount, vat } of lines) {
-      const row = rowOf.get(`${invoice} ${tax_code}`);
+      const row = rowOf.get(`${invoice} ${writtenCode(tax_code)}`);
       if (!row) continue;
       const codPR = proposedGoods(row.tip_partener, { description, account });
       found.push({ row, codPR, invoice, text: decodeXmlReferences(description ?? ''), amount, vat });

@@ -17,13 +17,8 @@ import { partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { borneOut, isUnionTrade, typeOfCode } from './d390Generator.ts';
 import type { DeclaredOperation, Operations } from './declaredOperations.ts';
-import {
-  bookedTypes,
-  domesticTrade,
-  scopeOfDeclaration,
-  vatOfInvoices,
-  type Scope,
-} from './domesticTrade.ts';
+import { vatOfInvoices } from './bookedVat.ts';
+import { bookedTypes, domesticTrade, scopeOfDeclaration, type Scope } from './domesticTrade.ts';
 import { invoicedSums, type InvoicedSum } from './invoicedSums.ts';
 
 /** A declaration carries whole lei: a partner's difference below this is what rounding leaves. */

@@ -4,6 +4,7 @@ import { addTo, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { invoiceTables, soldLines, type Books, type InvoiceKind } from '../books/index.ts';
 import { partnersOf } from './bookedPartners.ts';
+import { vatOfEntries } from './bookedVat.ts';
 
 /*
  * Some programs write the VAT of an invoice and no tax code. Its rate then follows from the amounts, and stands in place of
@@ -35,18 +36,29 @@ export async function withRates(
   };
 }
 
-const withoutCode = ['', '0', '000000'];
+export const withoutCode: readonly string[] = ['', '0', '000000'];
 
-/** What stands in place of the code: "TVA 19", or "TVA ?" where the amounts fit no rate. */
-const codeOfRate = (rate: number | null) => `TVA ${rate ?? '?'}`;
+/**
+ * What stands in place of the code: "TVA 19", or "TVA ?" where the amounts fit no rate; "TVA invers 19" where the buyer
+ * owes it.
+ */
+const codeOfRate = (rate: number | null, isReversed = false) =>
+  rate === null ? unknownRate : `${isReversed ? reversed : charged}${rate}`;
 
-export const unknownRate = codeOfRate(null);
+const [charged, reversed] = ['TVA ', 'TVA invers '];
+export const unknownRate = 'TVA ?';
 
 /** The rate that stands in place of a code, 0 for an unknown one; null for a code of the file. */
 export function rateInPlaceOf(code: string): number | null {
-  if (!code.startsWith('TVA ')) return null;
-  return code === unknownRate ? 0 : Number(code.slice(4));
+  if (!code.startsWith(charged)) return null;
+  return Number(code.split(' ').at(-1)) || 0;
 }
+
+export const isReversedInPlace = (code: string) => code.startsWith(reversed);
+
+/** The code as the file has it; "" for all that stands for none. */
+export const writtenCode = (code: string) =>
+  withoutCode.includes(code) || rateInPlaceOf(code) !== null ? '' : code;
 
 type Uncoded = ReadonlyMap<number, readonly CodedSum[]>;
 
@@ -88,12 +100,27 @@ async function readUncodedVat(books: Books, kind: InvoiceKind): Promise<Uncoded>
       if (invoice !== null && invoices.has(invoice)) addTo(lines, invoice, { base: amount, vat });
     }
   }
+  const { groups } = await books.postedInvoices();
+  const booked = await vatOfEntries(books);
+  /** The buyer collects what he deducts. */
+  const isReversed = (id: number) => {
+    const vat = kind === 'purchase' && booked.get(groups.purchase.get(id) ?? 0);
+    return vat && vat.sales.count > 0 && Math.abs(vat.purchase.vat - vat.sales.vat) < 0.02;
+  };
   const parts = new Map<number, CodedSum[]>();
   for (const some of slicesOf([...invoices], 5000)) {
-    for (const [id, invoice] of some) parts.set(id, partsOf(invoice, lines.get(id) ?? []));
+    for (const [id, invoice] of some) {
+      const found = partsOf(invoice, lines.get(id) ?? []);
+      parts.set(id, isReversed(id) ? found.map(reversedPart) : found);
+    }
     await turnOfEventLoop();
   }
   return parts;
+}
+
+function reversedPart({ code, ...part }: CodedSum): CodedSum {
+  const rate = rateInPlaceOf(code);
+  return { ...part, code: rate ? codeOfRate(rate, true) : code };
 }
 
 interface Amounts {

@@ -3,10 +3,11 @@ import { CASH_VAT_CODES, isTaxedHere } from '../../data/taxCodes.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { invoiceTables, type Books, type InvoiceKind } from '../books/index.ts';
-import { ratesOfCodes, vatOfEntries } from './domesticTrade.ts';
+import { vatOfEntries } from './bookedVat.ts';
+import { ratesOfCodes } from './domesticTrade.ts';
 import type { PaidVat } from './movedVat.ts';
 import { paidParts } from './paidParts.ts';
-import { rateInPlaceOf, withRates, type CodedSum } from './uncodedVat.ts';
+import { isReversedInPlace, rateInPlaceOf, withRates, type CodedSum } from './uncodedVat.ts';
 
 interface Wanted {
   months: Months | null;
@@ -54,7 +55,8 @@ async function dueWhenPaid(
   const { groups } = await books.postedInvoices();
   const rateOf = await ratesOfCodes(books);
   const rated = await withRates(books, kind);
-  const isMeant = (code: string) => !onCashVat || isTaxedHere(code) || rateInPlaceOf(code) !== null;
+  const isMeant = (code: string) =>
+    !onCashVat || isTaxedHere(code) || (rateInPlaceOf(code) !== null && !isReversedInPlace(code));
   const codes = [...CASH_VAT_CODES].map((code) => `'${code}'`).join(', ');
   const found: PaidVat[] = [];
   for await (const rows of books[kind === 'sales' ? 'sales' : 'purchases'].slices<
