@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
-import { extname, join, sep } from 'node:path';
+import { readdir, readFile } from 'node:fs/promises';
+import { extname, join, relative, sep } from 'node:path';
 import express, { type Express, type NextFunction, type Request, type Response } from 'express';
 import { withApiRoutes } from './apiDocumentation.ts';
 import { companyPageLimiter, companyPages } from './companyPage.ts';
@@ -21,7 +21,7 @@ export async function serveSites(app: Express): Promise<void> {
   if (existsSync(folders.landing)) serveLanding(app);
   // A running server gets its first release, too.
   app.use('/releases', express.static(folders.releases, { index: false }));
-  if (existsSync(folders.client)) serveClient(app);
+  if (existsSync(folders.client)) await serveClient(app);
   else await forwardToClientDevelopment(app);
   app.get(/^\/(?!api\/)/, pageNotFound);
 }
@@ -51,59 +51,67 @@ function serveLanding(app: Express): void {
   app.use(express.static(folders.landing, { index: false, redirect: false }));
 }
 
-const packedForms = [
-  { encoding: 'br', ending: '.br' },
-  { encoding: 'gzip', ending: '.gz' },
-];
-
 /** A new build reaches browsers at their next page load: only files with a hash in their name are kept. */
-function serveClient(app: Express): void {
-  const entryPage = join(folders.client, 'index.html');
-  const assets = join(folders.client, 'assets') + sep;
+function cachingOf(file: string): Record<string, string> {
+  if (file === 'index.html') return neverCached;
+  const time = /^assets[\\/]/.test(file) ? 'max-age=31536000, immutable' : 'max-age=3600';
+  return { 'Cache-Control': `public, ${time}` };
+}
+
+async function serveClient(app: Express): Promise<void> {
   app.get('/app', (request, response, next) => {
     // With the query: mails link to "/app?tour=1".
     if (request.path === '/app') response.redirect(301, request.url.replace('/app', '/app/'));
     else next();
   });
-  const files = express.static(folders.client, {
-    index: false,
-    redirect: false,
-    // The headers below are the whole rule.
-    cacheControl: false,
-    setHeaders(response, path) {
-      if (path === entryPage) response.set(neverCached);
-      else if (path.startsWith(assets)) response.set('Cache-Control', 'public, max-age=31536000, immutable');
-      else response.set('Cache-Control', 'public, max-age=3600');
-      response.vary('Accept-Encoding');
-      const packed = packedForms.find(({ ending }) => path.endsWith(ending));
-      if (!packed) return;
-      response.set('Content-Encoding', packed.encoding);
-      response.type(extname(path.slice(0, -packed.ending.length)));
-    },
-  });
-  app.use('/app', sendPacked);
+  app.get(/^\/app\//i, sendPacked(await packedFiles()));
+  app.use(
+    '/app',
+    express.static(folders.client, {
+      index: false,
+      redirect: false,
+      // The headers below are the whole rule.
+      cacheControl: false,
+      setHeaders: (response, path) => void response.set(cachingOf(relative(folders.client, path))),
+    }),
+  );
   // A pattern, because a named part would refuse addresses with a lone "%".
   app.get(/^\/app\//i, sendEntryPage);
-
-  /** The build has packed its files once: doing so for each request takes memory and time from all others. */
-  function sendPacked(request: Request, response: Response, next: NextFunction): void {
-    const { url } = request;
-    // Parts are asked for by their place in the file itself.
-    const packed = packedForms.find(
-      ({ encoding }) => !request.headers.range && request.acceptsEncodings(encoding),
-    );
-    if (!packed) return files(request, response, next);
-    request.url = url.replace(/(?=\?|$)/, packed.ending);
-    files(request, response, () => {
-      request.url = url;
-      files(request, response, next);
-    });
-  }
 
   function sendEntryPage(_request: Request, response: Response): void {
     response.set({ ...neverCached, 'Surrogate-Control': 'no-store' });
     response.sendFile('index.html', { root: folders.client, cacheControl: false });
   }
+}
+
+const packedForms = { br: '.br', gzip: '.gz' };
+
+/** What the build has packed, two megabytes: to pack or read a file for each visitor takes time from all others. */
+async function packedFiles(): Promise<Map<string, Buffer>> {
+  const names = await readdir(folders.client, { recursive: true });
+  const packed = names.filter((name) => Object.values(packedForms).includes(extname(name)));
+  const contents = packed.map(async (name) => {
+    return [name.replaceAll(sep, '/'), await readFile(join(folders.client, name))] as const;
+  });
+  return new Map(await Promise.all(contents));
+}
+
+function sendPacked(files: Map<string, Buffer>) {
+  return (request: Request, response: Response, next: NextFunction): void => {
+    response.vary('Accept-Encoding');
+    const name = request.path.slice('/app/'.length);
+    for (const [encoding, ending] of Object.entries(packedForms)) {
+      const content = files.get(name + ending);
+      // Parts are asked for by their place in the file itself.
+      if (!content || request.headers.range || !request.acceptsEncodings(encoding)) continue;
+      response
+        .set({ ...cachingOf(name), 'Content-Encoding': encoding })
+        .type(extname(name))
+        .send(content);
+      return;
+    }
+    next();
+  };
 }
 
 async function forwardToClientDevelopment(app: Express): Promise<void> {

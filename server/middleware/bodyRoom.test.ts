@@ -6,7 +6,7 @@ it('keeps what has arrived in one buffer, however small its pieces are', () => {
   const body = room.hold('ana', 300, () => undefined);
   for (let i = 0; i < 300; i += 1) {
     body.add(Buffer.from(String(i % 10)));
-    expect(room.taken).toBeLessThanOrEqual(Math.min(300, 2 * (i + 1)));
+    expect(room.taken).toBeLessThanOrEqual(Math.min(300, 4 * (i + 1)));
   }
   expect(body.content().toString()).toBe('0123456789'.repeat(30));
   body.release();

@@ -30,7 +30,7 @@ export function bodyRoom(most: number) {
         add(piece: Buffer): void {
           const needed = size + piece.length;
           if (needed > buffer.length) {
-            const larger = Buffer.allocUnsafeSlow(Math.max(needed, Math.min(limit, 2 * size)));
+            const larger = Buffer.allocUnsafeSlow(Math.max(needed, Math.min(limit, 4 * size)));
             buffer.copy(larger, 0, 0, size);
             count(larger.length - buffer.length);
             buffer = larger;

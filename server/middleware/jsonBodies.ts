@@ -1,6 +1,7 @@
 import { TextDecoder } from 'node:util';
 import type { NextFunction, Request, RequestHandler, Response } from 'express';
 import { placesFor } from '../base/work/background.ts';
+import { turnOfEventLoop } from '../utils/eventLoop.ts';
 import { Refusal } from '../utils/refusal.ts';
 import { letOthersGiveWay } from './arrival.ts';
 import { bodyRoom, type HeldBody } from './bodyRoom.ts';
@@ -122,32 +123,27 @@ async function untilAnswered(response: Response, take: () => Promise<void>): Pro
   });
   await take();
   await answered;
-  await nextTurn();
+  await turnOfEventLoop();
 }
-
-const nextTurn = () => new Promise<void>((resolve) => void setImmediate(resolve));
 
 /** An object or a list. What cannot be read is quoted nowhere: it may be a password. */
 async function valueOf(content: Buffer, decoder: TextDecoder, mostValues: number): Promise<object> {
   if (content.length === 0) return {};
   if (isOvergrown(content, mostValues)) throw tooLarge();
-  let text = '';
-  for (let at = 0; at < content.length; at += slice) {
-    if (at > 0) await nextTurn();
-    text += decoder.decode(content.subarray(at, at + slice), { stream: true });
-  }
+  // Each of the steps takes a while.
+  const isLong = content.length > 500_000;
+  if (isLong) await turnOfEventLoop();
+  const text = decoder.decode(content);
+  if (isLong) await turnOfEventLoop();
   let value: unknown;
   try {
-    value = JSON.parse(text + decoder.decode());
+    value = JSON.parse(text);
   } catch {
     // Told below.
   }
   if (typeof value === 'object' && value !== null) return value;
   throw new Refusal(400, 'Cerere cu JSON invalid');
 }
-
-/** So many bytes are turned into text in one turn of the event loop. */
-const slice = 1_000_000;
 
 /**
  * Whether a text holds more values than its route can have use for, or lists within lists without end: a megabyte of
