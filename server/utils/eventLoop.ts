@@ -18,7 +18,7 @@ const nextTurn = () => new Promise<void>((resolve) => void setImmediate(resolve)
 
 /** Pages go on one after the other, and so do the parts of one: together they would hold up whoever comes. */
 function pageTurn(): Promise<void> {
-  latestTurn = latestTurn.then(nextTurn);
+  latestTurn = latestTurn.then(analyses.getStore() ? othersCome : nextTurn);
   return latestTurn;
 }
 let latestTurn = Promise.resolve();
@@ -33,10 +33,26 @@ export function givingWay<T>(work: () => T): T {
   return longWork.run(true, work);
 }
 
+/** One new connection is taken in each turn: behind a hundred others a page would wait for as many slices. */
+async function othersCome(): Promise<void> {
+  for (let [turn, quiet] = [0, 0]; turn < 200 && quiet < 4; turn += 1) {
+    const before = arrived;
+    await nextTurn();
+    quiet = arrived === before ? quiet + 1 : 0;
+  }
+}
+let arrived = 0;
+
+/** For what somebody waits for, but nobody else should: between its parts all come in who are at the door. */
+export function lettingOthersCome<T>(work: () => T): T {
+  return analyses.run(true, work);
+}
+
 /** From here on somebody waits for the answer to this request. */
 export function asPage(request: object, answer: () => void): void {
   // One that no router has answered yet comes to the next.
   isNoPage(request);
+  arrived += 1;
   // Whoever waits longer than this waits for an outside service, or reads slowly.
   const patience = setTimeout(() => isNoPage(request), 5000).unref();
   pages.set(request, patience);
@@ -52,3 +68,4 @@ export function isNoPage(request: object): void {
 const pages = new Map<object, NodeJS.Timeout>();
 const caller = new AsyncLocalStorage<object>();
 const longWork = new AsyncLocalStorage<true>();
+const analyses = new AsyncLocalStorage<true>();

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { messageOf } from '../../utils/errors.ts';
-import { givingWay } from '../../utils/eventLoop.ts';
+import { givingWay, lettingOthersCome } from '../../utils/eventLoop.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { fairLine, type Caller, type Rank } from './fairLine.ts';
 
@@ -21,13 +21,13 @@ export async function backgroundEnded(): Promise<void> {
 }
 
 /** The places in which audit files are imported and checked, whatever road they came by. */
-export const importPlaces = givingWayIn(placesFor(2));
+export const importPlaces = inPlacesOf(placesFor(2), givingWay);
 
 /**
  * Whoever reads a whole import takes one of these, and a document then one of its own. Both are taken where a request is
  * answered, never by what it calls: work that holds a place and waits for a second one could wait for ever.
  */
-export const analysisPlaces = placesFor(4, { each: 3, waiting: 1000 });
+export const analysisPlaces = inPlacesOf(placesFor(4, { each: 3, waiting: 1000 }), lettingOthersCome);
 /** For what may take minutes, such as a journal as a workbook: who looks at an analysis doesn't wait for these. */
 export const longAnalysisPlaces = placesFor(6, { each: 3, waiting: 500 });
 export const documentPlaces = {
@@ -48,8 +48,8 @@ export function asSharedWork<T>(work: () => Promise<T>): Promise<T> {
   return inOrder.reduce<() => Promise<T>>((inner, places) => () => places.beside(inner), work)();
 }
 
-function givingWayIn(places: ReturnType<typeof placesFor>): typeof places {
-  return { ...places, use: (work, ...rest) => places.use(() => givingWay(work), ...rest) };
+function inPlacesOf(places: ReturnType<typeof placesFor>, way: <T>(work: () => T) => T): typeof places {
+  return { ...places, use: (work, ...rest) => places.use(() => way(work), ...rest) };
 }
 
 /**
