@@ -6,6 +6,7 @@ import {
   ensureDocumentSums,
   invoiceTables,
   isRomanian,
+  openBooks,
   type Books,
   type InvoiceKind,
 } from '../books/index.ts';
@@ -33,7 +34,7 @@ export interface InvoiceColumns extends Columns<Omit<InvoiceInFile, keyof Partne
 
 type Partner = Pick<InvoiceInFile, 'partner_cif' | 'partner_name' | 'isRomanian'>;
 
-export const noInvoices = (): InvoiceColumns => ({
+const noInvoices = (): InvoiceColumns => ({
   id: [],
   code: [],
   invoice_no: [],
@@ -61,12 +62,40 @@ export function invoiceAt(columns: InvoiceColumns, place: number): InvoiceInFile
 /** What the supplier charges: where the buyer owes the VAT in his place, nothing is added to the base. */
 const chargedVat = 'SUM(CASE WHEN part.owed = part.base THEN 0 ELSE part.vat END)';
 
-/** Adds the file's invoices to the columns: those of one month ("2025-03") where it is named. */
-export async function addInvoices(
+/** From one day to another, both included. */
+export type Days = readonly [first: string, last: string];
+
+/** What is dated within some days, of files that came later: an invoice may be booked months after its date. */
+export async function invoicesOfDays(
+  imports: readonly { id: number }[],
+  kind: InvoiceKind,
+  days: Days,
+): Promise<InvoiceColumns> {
+  const found = noInvoices();
+  for (const { id } of imports) {
+    // Most later imports hold none of them: an index says so at once.
+    if (await holdsInvoicesOf(id, kind, days)) await addInvoices(found, openBooks(id), kind, days);
+  }
+  return found;
+}
+
+export async function holdsInvoicesOf(importId: number, kind: InvoiceKind, days: Days): Promise<boolean> {
+  const any = await getDatabase().get(
+    `SELECT id FROM ${invoiceTables[kind].invoices} WHERE import_id = ? AND invoice_date BETWEEN ? AND ? LIMIT 1`,
+    [importId, ...untilEvening(days)],
+  );
+  return any !== null;
+}
+
+/** Some files write the time of day, too. */
+const untilEvening = ([first, last]: Days) => [first, `${last}~`];
+
+/** Adds the file's invoices to the columns: those of some days where they are named. */
+async function addInvoices(
   found: InvoiceColumns,
   books: Books,
   kind: InvoiceKind,
-  month?: string,
+  days?: Days,
 ): Promise<void> {
   const partnerOf = await partnersOf(kind === 'sales' ? books.customers : books.suppliers);
   await ensureDocumentSums(books.importId);
@@ -77,12 +106,12 @@ export async function addInvoices(
     `SELECT invoice_no FROM ${table} WHERE import_id = ? GROUP BY invoice_no HAVING COUNT(*) > 1 LIMIT 1`,
     [books.importId],
   );
-  const ofMonth = { where: 'line.invoice_date BETWEEN ? AND ?', parameters: [`${month}-01`, `${month}-31~`] };
+  const ofDays = days && { where: 'line.invoice_date BETWEEN ? AND ?', parameters: untilEvening(days) };
   for await (const rows of books.columnSlices<InvoiceRow>(rowColumns, {
     select: `line.id, COALESCE(line.invoice_no, '') AS code, COALESCE(line.invoice_date, '') AS date,
       COALESCE(line.${partner}, '') AS partner`,
     from: table,
-    ...(month && ofMonth),
+    ...ofDays,
     length: sliceLength,
   })) {
     if (rows.id.length === 0) continue;

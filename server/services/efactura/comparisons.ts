@@ -4,6 +4,7 @@ import { holds } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
 import { isKept, isStored } from '../books/views/record.ts';
+import { holdsInvoicesOf } from './bookedInvoices.ts';
 
 /*
  * Which audit files are held against the e-invoices, and which of them still have to be. What is due follows from what
@@ -41,6 +42,25 @@ export async function isExpected(importId: number): Promise<boolean> {
     importId,
   ]);
   return due !== null;
+}
+
+/**
+ * Once an import has come or is to go: the earlier ones of its company that lack an invoice which it holds, or would lack
+ * it then, are due again. Gives them.
+ */
+export async function expectEarlier(importId: number): Promise<FileToCompare[]> {
+  const db = getDatabase();
+  const row = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
+  const file = row && ofPeriod(row);
+  if (!file) return [];
+  const due: FileToCompare[] = [];
+  for (const earlier of await filesToCompare(file.userId)) {
+    if (earlier.code !== file.code || earlier.end >= file.start) continue;
+    if (!(await holdsInvoicesOf(importId, 'purchase', [earlier.start, earlier.end]))) continue;
+    await noteComparison(db, earlier.id, null);
+    due.push(earlier);
+  }
+  return due;
 }
 
 /** Up to which of its company's e-invoices a comparison that begins now will have seen them all. */
@@ -109,8 +129,10 @@ async function latestOfEach(userId: number): Promise<Map<string, number>> {
   return found;
 }
 
-function comparable(file: ImportRow): FileToCompare | null {
-  if (!file.cui || !holds(file, 'documents')) return null;
+const comparable = (file: ImportRow) => (holds(file, 'documents') ? ofPeriod(file) : null);
+
+function ofPeriod(file: ImportRow): FileToCompare | null {
+  if (!file.cui) return null;
   const { period_start, period_start_year, period_end, period_end_year } = file;
   if (!period_start || !period_start_year || !period_end || !period_end_year) return null;
   const monthAfter = new Date(Date.UTC(period_end_year, period_end)).toISOString().slice(0, 10);

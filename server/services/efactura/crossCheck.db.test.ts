@@ -143,6 +143,26 @@ it('tells in one line what may explain itself', async () => {
   ]);
 });
 
+it('misses no purchase that a later month has booked, and leaves its sums to that month', async () => {
+  const { file, cui, sent } = month();
+  await connect(cui);
+  const purchase = sent.find(({ directie }) => directie === 'primita');
+  const lacking = ['Y 1', 'Y 2'].map((invoice_number) => ({ ...purchase, invoice_number, total: 777 }));
+  const sale = { ...sent.find(({ directie }) => directie === 'emisa'), invoice_number: 'X 1', total: 888 };
+  await archive(cui, [...sent, ...lacking, sale]);
+  const later = file.next();
+  const inMarch = { invoice_date: '2025-03-28', lines: [{ account_id: '604', amount: 500 }] };
+  later.purchase({ supplier: 'Papetărie SRL', invoice_no: 'Y 1', ...inMarch });
+  later.sale({ customer: 'Atelier Nord SRL', invoice_no: 'X 1', ...inMarch });
+  await importFixture(db, later, { userId });
+  const results = await found(file);
+  expect(results.map(({ cod_regula, subject }) => [cod_regula, subject?.code])).toEqual([
+    ['EF-001', 'X 1'],
+    ['EF-101', 'Y 2'],
+    ['EF-SUM', undefined],
+  ]);
+});
+
 /** The month is March 2025; sales on the 7th and the 10th, purchases on the 5th and later. */
 it.each<[string, Span[] | null, number | undefined, string[], RegExp]>([
   ['was never synchronised', null, 0, ['EF-000 info'], /nu a fost încă sincronizată/],

@@ -7,16 +7,16 @@ import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { openBooks } from '../books/index.ts';
+import { hasDocuments, openBooks, periodsOf } from '../books/index.ts';
 import { report, type Notice } from '../corelatii/report.ts';
 import { efacturaRules as rules } from '../corelatii/rules/efactura.ts';
 import { enrichResultsWithTips } from '../corelatii/suggestions.ts';
 import { counted, markup } from '../corelatii/texts.ts';
 import { archiveOf, endedText, lackOf, standingOf, type Archive, type Standing } from './archiveKnowledge.ts';
-import { invoicesInFile, type InvoiceInFile } from './bookedInvoices.ts';
+import { invoicesInFile, invoicesOfDays, type InvoiceInFile } from './bookedInvoices.ts';
 import { fileToCompare, type FileToCompare } from './comparisons.ts';
 import type { CoverageOfFirm } from './coverage.ts';
-import { matchInTurns, type AmountDifference, type EInvoice } from './invoiceMatching.ts';
+import { matchColumns, matchInTurns, type AmountDifference, type EInvoice } from './invoiceMatching.ts';
 import { sharedText, withNumbers } from './missingTexts.ts';
 
 export const CATEGORIA = rules['EF-OK'].category;
@@ -150,7 +150,8 @@ async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, 
       ownNumbers: kind === 'sales',
     });
     // Those of neighbouring periods belong into other files, as may those of a segment.
-    const missing = file.isSegment ? [] : missingInSaft.filter(isInPeriod);
+    const inPeriod = file.isSegment ? [] : missingInSaft.filter(isInPeriod);
+    const missing = kind === 'purchase' ? await notBookedLater(inPeriod, file) : inPeriod;
     explained += reportMissingInSaft(run, kind, missing, file);
     report(run, directions[kind].difference, {
       findings: differences.map((difference) => differenceNotice(kind, difference)),
@@ -178,6 +179,18 @@ async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, 
       findings: { details: `e-Factura: ${sentText} în perioadă · SAF-T: ${sales} / ${purchases}.` },
     });
   }
+}
+
+/** An invoice of June may come in July, and is then booked with that month, which also tells where the sums differ. */
+async function notBookedLater(
+  missing: ArchivedInvoice[],
+  { userId, code, start, end }: FileToCompare,
+): Promise<ArchivedInvoice[]> {
+  if (missing.length === 0) return missing;
+  const later = (await periodsOf(userId, code, hasDocuments)).filter(({ firstDay }) => firstDay > end);
+  const imports = later.flatMap((period) => period.imports);
+  const booked = await invoicesOfDays(imports, 'purchase', [start, end]);
+  return (await matchColumns(missing, booked)).missingInSaft;
 }
 
 function allClearText(issued: number, received: number): string {

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { auditFile } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { eInvoiceXml } from '../../../test/fixtures/eInvoices/index.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import {
@@ -164,6 +164,43 @@ it('compares a month that is sent again with what is archived, whichever way it 
   log.mockRestore();
   expect(second).toMatchObject({ replaced: true, warning: expect.stringContaining('nu a reușit') });
   expect(await codes(second.import.id)).toEqual(['EF-000', ...compared]);
+});
+
+it('compares a month again when a later one that has its invoices comes or goes', async () => {
+  await addFirm(userId, cif, 'Exemplu SRL', cont);
+  const from = {
+    id: `${userId}5`,
+    cif,
+    from: '57120345',
+    to: cif,
+    created: new Date('2025-03-28T09:00:00Z'),
+  };
+  messages = [invoiceMessage(from, { number: 'F-77' })];
+  const { importId } = await importFixture(db, file, { userId });
+  await syncAndCheck(userId);
+  expect(await codes(importId)).toContain('EF-101');
+
+  const april = file.next();
+  april.purchase({
+    supplier: 'Băcănia Dealul Verde SRL',
+    invoice_no: 'F-77',
+    invoice_date: '2025-03-28',
+    lines: [{ account_id: '604', amount: 100 }],
+  });
+  const send = async (books: AuditFile) => {
+    const { filePath } = await importFixture(db, books, { userId: await createUser(db) });
+    const job = await createImport(userId, 'd406.xml', filePath);
+    return (await importUploaded(job, { withEInvoices: false })).import.id;
+  };
+  await send(april);
+  expect(await codes(importId)).not.toContain('EF-101');
+  const corrected = await send(file.next());
+  expect(await codes(importId)).toContain('EF-101');
+  const again = await send(april);
+  expect(await codes(importId)).not.toContain('EF-101');
+  await deleteOnRequest(again);
+  expect(await codes(importId)).toContain('EF-101');
+  expect(await db.get('SELECT id FROM imports WHERE id = ?', [corrected])).toBeNull();
 });
 
 it('fetches nothing more for a client who has left, until his books come again', async () => {

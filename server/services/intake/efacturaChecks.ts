@@ -10,6 +10,7 @@ import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { efacturaRules } from '../corelatii/rules/efactura.ts';
 import { findingsOf } from '../corelatii/storedResults.ts';
 import {
+  expectEarlier,
   filesToCompare,
   isExpected,
   latestEInvoice,
@@ -93,6 +94,17 @@ export async function reverifyAfterSync(userId: number, result: SyncResult, exce
     const waiting = 'error' in result ? new Set() : await waitingForEInvoices(files.map(({ id }) => id));
     return files.filter(({ id, isDue }) => isDue || waiting.has(id));
   });
+}
+
+/**
+ * What a month lacks may be booked in a later one: once that has come, come again or gone, the earlier are compared anew.
+ */
+export async function compareEarlier(importId: number): Promise<void> {
+  const due = await expectEarlier(importId);
+  const [file] = due;
+  if (!file) return;
+  const comparing = compareDue(file.userId, () => Promise.resolve(due));
+  await importPlaces.away(() => Promise.race([comparing, delay(5000, undefined, { ref: false })]));
 }
 
 /** At every start: the comparisons that a stop of the server has cut off or kept from beginning. */

@@ -7,6 +7,7 @@ import { importRecord } from '../books/views/record.ts';
 import { endWhereLeft } from '../efactura/synchronisation.ts';
 import { forgetSumsWith } from '../analyses/products/firmSums.ts';
 import { sumTables } from '../books/documentSums.ts';
+import { compareEarlier } from './efacturaChecks.ts';
 import { compareOpeningsAfter, inTurn } from './importChecks.ts';
 
 /** Everything that goes with an import; lines before what they belong to. */
@@ -84,8 +85,14 @@ export async function deleteOnRequest(importId: number): Promise<void> {
   const { user_id, cui } = await importRecord(importId);
   await deleteImport(importId, async () => {
     if (cui) await endWhereLeft(user_id, cui);
-    await compareOpeningsAfter(importId);
+    await compareOthersWithout(importId);
   });
+}
+
+/** What is said of other months may rest on one that has gone. */
+export async function compareOthersWithout(importId: number): Promise<void> {
+  await compareOpeningsAfter(importId);
+  await compareEarlier(importId);
 }
 
 /** The imports that are taking away older ones: deleted now, they would leave the user with neither. */

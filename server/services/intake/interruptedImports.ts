@@ -9,8 +9,7 @@ import { tryLater } from '../../base/work/laterTries.ts';
 import { allCount } from '../corelatii/storedResults.ts';
 import { deleteDeclaration, deleteOperations } from '../declarations/declarationParser.ts';
 import { compareWhatIsDue } from './efacturaChecks.ts';
-import { compareOpeningsAfter } from './importChecks.ts';
-import { deleteSurely, removeRows } from './importDeletion.ts';
+import { compareOthersWithout, deleteSurely, removeRows } from './importDeletion.ts';
 import { replaceOlderImport } from './uploadPipeline.ts';
 
 /**
@@ -27,7 +26,7 @@ export async function recoverInterruptedImports(): Promise<void> {
   const later: (() => Promise<unknown>)[] = [];
   for (const { id, status, file_path, unfinished: work } of unfinished) {
     const uploaded = file_path !== null && isInUploads(file_path);
-    if (work === 'deletion') later.push(() => deleteSurely(id, () => compareOpeningsAfter(id)));
+    if (work === 'deletion') later.push(() => deleteSurely(id, () => compareOthersWithout(id)));
     else if (status === 'verified') {
       if (work === 'run') later.push(() => replaceOlderImport(id));
     } else if (status === 'processing' || work === 'run' || (status === 'imported' && uploaded)) {

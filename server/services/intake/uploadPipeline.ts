@@ -11,7 +11,7 @@ import { asOwnRun } from '../../base/outside/outsideService.ts';
 import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
-import { addEInvoices } from './efacturaChecks.ts';
+import { addEInvoices, compareEarlier } from './efacturaChecks.ts';
 import { checkImport, compareOpeningsAfter, countStored } from './importChecks.ts';
 import { deleteImport, deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { isSamePart } from '../books/index.ts';
@@ -197,6 +197,7 @@ export async function replaceOlderImport(importId: number): Promise<boolean> {
     const older = await olderImports(importId);
     const kept: number[] = [];
     for (const id of older) kept.push(...(await compareWithSuccessor(id, importId)));
+    for (const id of [importId, ...older]) await compareEarlier(id);
     // Whoever deletes the new import meanwhile wants to keep the older one.
     if (isDeleted(importId)) return false;
     replacing.add(importId);

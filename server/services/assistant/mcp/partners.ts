@@ -24,7 +24,7 @@ import {
   type InvoiceKind,
 } from '../../books/index.ts';
 import { counted } from '../../corelatii/texts.ts';
-import { addInvoices, invoiceAt, noInvoices, type InvoiceColumns } from '../../efactura/bookedInvoices.ts';
+import { invoiceAt, invoicesOfDays, type InvoiceColumns } from '../../efactura/bookedInvoices.ts';
 import { matchColumns, type EInvoice } from '../../efactura/invoiceMatching.ts';
 import { formatInactivStatus, formatTvaStatus, queryAnaf } from '../../registries/anafApi.ts';
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../registries/onrcDb.ts';
@@ -224,7 +224,7 @@ export const reconciliereSpvSaft = tool({
       asked.map(async (one) => {
         const [{ [one]: sent }, booked] = await Promise.all([
           archived,
-          bookedIn(imports, directions[one], luna),
+          invoicesOfDays(imports, directions[one], [`${luna}-01`, `${luna}-31`]),
         ]);
         if (period && sent.length + booked.id.length > 0) {
           return [one, await compared(period.imports[0].id, sent, booked, one, { archive, isWhole: !lack })];
@@ -285,19 +285,6 @@ async function eInvoicesOf(userId: number, code: string, asked: readonly Directi
     }
     for (const one of asked) for (const invoice of once[one].values()) found[one].push(invoice);
     if (rows.directie.length > 0) await turnOfEventLoop();
-  }
-  return found;
-}
-
-async function bookedIn(imports: readonly { id: number }[], kind: InvoiceKind, luna: string) {
-  const found = noInvoices();
-  for (const { id } of imports) {
-    // Most later imports hold none of the month: an index says so at once.
-    const any = await getDatabase().get(
-      `SELECT id FROM ${invoiceTables[kind].invoices} WHERE import_id = ? AND invoice_date BETWEEN ? AND ? LIMIT 1`,
-      [id, `${luna}-01`, `${luna}-31~`],
-    );
-    if (any) await addInvoices(found, openBooks(id), kind, luna);
   }
   return found;
 }
