@@ -273,6 +273,12 @@ const dayInOneEntry = (...note: Parameters<AuditFile['post']>[0]) => {
   return [debit('628', 100, tax), debit('4426', 19), credit('401', 119), ...note];
 };
 
+/** An invoice, a rent and a parking ticket. */
+function paidOnOneDay(file: AuditFile, ...credits: Parameters<AuditFile['post']>[0]): void {
+  const debits = [debit('401', 119), debit('612', 700), debit('612', 30)];
+  file.post([...debits, ...credits], { transaction_date: '2025-03-20' });
+}
+
 /** One entry of a day, with a supplier and a customer. */
 function dayAtBank(
   file: AuditFile,
@@ -616,6 +622,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       name: 'one entry holds the notes of a day',
       sound: (file) => file.post(dayInOneEntry(debit('623', 80), credit('5311', 80))),
       wrong: (file) => file.post(dayInOneEntry(debit('623', 80), credit('401', 80))),
+    },
+    {
+      rule: 'CNT-017',
+      name: 'one entry holds what the bank paid on a day',
+      sound: (file) => paidOnOneDay(file, credit('5121', 849)),
+      wrong: (file) => paidOnOneDay(file, credit('5121', 119), credit('401', 730)),
     },
     ...(['380301', '380302'] as const).map((tax_code) => ({
       rule: 'TVA-003',

@@ -150,6 +150,7 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
     `(${prefixCondition('account_id', ['4426'])} AND credit_amount > 0 OR ${prefixCondition('tax_code', partlyDeducted)})`,
   );
   const closesMonth = transactionsWith(run, prefixCondition('account_id', ['121']), 'tranzactie_id');
+  const onlyPays = withoutNewDebt(run);
   const ofPersons = boughtFromPersons(run);
   const journal: Objection<JournalLine> = {
     where: `${withoutTax} AND ${prefixCondition('account_id', ['6', '7'])}
@@ -159,7 +160,9 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
       const isClosed = await closesMonth(lines.filter(isTakenOff));
       const { entries: withoutVat } = await before();
       const isOfPerson = await ofPersons(lines.filter(isExpense));
-      const isOtherNote = await settledOtherwise(run, lines.filter(isInvoiced));
+      const invoiced = lines.filter(isInvoiced);
+      const isPaid = await onlyPays(invoiced);
+      const isOtherNote = await settledOtherwise(run, invoiced);
       // VAT that may not be deducted becomes an expense, which bears no code; nor does the closing of the month.
       return (line) =>
         !isInvoiced(line) ||
@@ -167,6 +170,7 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
         (isTakenOff(line) && isClosed(line)) ||
         withoutVat.has(line.tranzactie_id) ||
         isOfPerson(line) ||
+        (!isTakenOff(line) && isPaid(line)) ||
         isOtherNote(line);
     },
     once: ['transaction_id', 'account_id', 'description', 'tax_code'],
@@ -194,6 +198,21 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
 
 /** The series of purchases whose VAT is not deducted in full. */
 const partlyDeducted = Object.keys(purchaseSeries).flatMap((digit) => (digit === '0' ? [] : `3${digit}`));
+
+/** Tells lines whose entry moves money and leaves no partner owing more: what else it paid was no invoice. */
+function withoutNewDebt(run: Run) {
+  const movesMoney = transactionsWith(run, prefixCondition('account_id', ['5']), 'tranzactie_id');
+  const isOwed = transactionsWith(
+    run,
+    `(${prefixCondition('account_id', ['401'])} AND credit_amount <> 0
+      OR ${prefixCondition('account_id', ['411'])} AND debit_amount <> 0)`,
+    'tranzactie_id',
+  );
+  return async (lines: JournalLine[]) => {
+    const [pays, owes] = [await movesMoney(lines), await isOwed(lines)];
+    return (line: JournalLine) => pays(line) && !owes(line);
+  };
+}
 
 /** Tells lines that another one of their entry takes in full, outside partners and VAT: some programs book a day as one. */
 async function settledOtherwise({ db }: Run, lines: JournalLine[]): Promise<(line: JournalLine) => boolean> {
