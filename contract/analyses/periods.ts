@@ -4,10 +4,12 @@ import type { RiskLevel } from '../results.ts';
 export interface PeriodRoutes {
   'GET /comparatie/firme': ComparedCompany[];
   'GET /comparatie/:cui/evolutie': { cui: string; evolutie: ComparedPeriod[] };
-  /** Refused where there are fewer than two periods. */
+  /** Refused with `tooFewPeriods` where there are fewer than two. */
   'GET /comparatie/:cui/dashboard': PeriodDashboard;
   'GET /istoric-verificari/:cui': CheckHistory;
 }
+
+export const tooFewPeriods = 'Aveți nevoie de minim 2 perioade pentru dashboard.';
 
 export interface ComparedCompany {
   /** In its canonical form, so that the firm keeps its address when a file begins to write "RO". */

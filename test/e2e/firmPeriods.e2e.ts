@@ -53,9 +53,17 @@ test('an accountant picks a firm and sees its months side by side', async () => 
   await page.goto(`${base}/app/dashboard-multi-perioade`);
   await page.getByText('Nu există importuri SAF-T.').waitFor();
 
+  const [first, ...others] = soundMonths;
+  await importFixture(getDatabase(), soundFile('trading', first), { userId });
+  await page.reload();
+  await page.getByLabel('CUI Firmă').fill('srl');
+  await page.keyboard.press('Enter');
+  await page.getByText('trebuie cel puțin două').waitFor();
+  await lookAt(page, 'dashboard-perioade-una');
+  // The browser notes the refusal, too.
+  faults.length = 0;
+  for (const month of others) await importFixture(getDatabase(), soundFile('trading', month), { userId });
   await importMonths(userId);
-  for (const month of soundMonths)
-    await importFixture(getDatabase(), soundFile('trading', month), { userId });
   await page.reload();
   await page.getByLabel('CUI Firmă').fill('atelier');
   await page.keyboard.press('Enter');

@@ -1,11 +1,12 @@
-import type {
-  ContinuityIssue,
-  Metric,
-  MetricTrend,
-  PeriodAnomaly,
-  PeriodDashboard,
-  PeriodMetrics,
-  TrendMetric,
+import {
+  tooFewPeriods,
+  type ContinuityIssue,
+  type Metric,
+  type MetricTrend,
+  type PeriodAnomaly,
+  type PeriodDashboard,
+  type PeriodMetrics,
+  type TrendMetric,
 } from '../../../contract/analyses/periods.ts';
 import { getDatabase } from '../../config/database.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
@@ -27,7 +28,7 @@ export async function periodDashboard(userId: number, cui: string): Promise<Peri
   const periods = await periodsOf(userId, cui, hasFigures);
   const last = periods.at(-1);
   if (!last || periods.length < 2) {
-    throw new Refusal(400, 'Aveți nevoie de minim 2 perioade pentru dashboard.');
+    throw new Refusal(400, tooFewPeriods);
   }
   const metrics = await metricsOf(periods);
   return {
