@@ -148,7 +148,7 @@ test('whoever is signed in looks a firm up beside their work, and finds it again
   for (const [text, answer] of [
     ['1', 'Introduceți un CUI valid (2-10 cifre).'],
     ['12345678', 'CUI invalid: 12345678 nu este un cod fiscal valid'],
-    ['Metal', 'Firma nu există în căutările tale anterioare. Căutați „Metal” la Verificare CUI'],
+    ['Metal', 'Firma nu există în căutările tale anterioare. Caută „Metal” la Verificare CUI'],
     ['12345674', 'CUI-ul 12345674 nu a fost găsit în baza ANAF.'],
   ] as const) {
     await field.fill(text);

@@ -79,9 +79,11 @@ export const authStore = defineStore('auth', {
     },
 
     setAuth(user: StoredUser, token: string): void {
+      this.user = user;
       this.token = token;
+      // The person first: no other window may send the new token under the old name.
+      storeUser(user);
       storeToken(token);
-      this.setUser(user);
     },
 
     setUser(user: StoredUser): void {

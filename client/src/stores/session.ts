@@ -48,13 +48,16 @@ export function followOtherWindows(): void {
 
 /** For what is sent to the server: nothing goes there in the name of somebody who has signed in elsewhere meanwhile. */
 export function tokenToSend(): string | null {
+  // A window that was open before anybody signed in shows from now on the pages of whoever has.
+  shown ??= storedUser()?.id;
   return isStillShown() ? storedToken() : null;
 }
 
 function isStillShown(): boolean {
   const signedIn = storedUser()?.id;
-  if (shown === undefined || signedIn === undefined || signedIn === shown) return true;
-  window.location.reload();
+  if (shown === undefined || signedIn === shown) return true;
+  // Without anybody, the server's refusal leads to the sign-in page.
+  if (signedIn !== undefined) window.location.reload();
   return false;
 }
 
