@@ -58,7 +58,8 @@ it('has examples that run as they stand', { timeout: 180_000 }, async () => {
 });
 
 it('has examples that tell of a refusal, and wait after too many requests', { timeout: 60_000 }, async () => {
-  const tooMany = { status: 429, json: { error: 'Prea devreme' } };
+  // As the limit of all requests is told.
+  const tooMany = { status: 429, text: 'Prea devreme' };
   const refusal = { status: 403, json: { error: 'Contul este dezactivat' } };
   let asked = 0;
   const answer = () => (asked++ % 2 === 0 ? tooMany : refusal);
