@@ -106,7 +106,14 @@ const questions: Row[] = [
   ['Ce CUI are brutăria?', 'lista_firme', { nume: 'brutaria' }, [atBakery]],
   ['Avem o firmă Moara?', 'lista_firme', { nume: 'Moara' }, /Nicio firmă din cont nu are „Moara”/],
   ['Ce luni am declarat?', 'sumar_firma', atWorkshop, { declaratii_recente: { length: 9 } }],
-  ['Câte e-facturi avem?', 'sumar_firma', atWorkshop, { efactura: { facturi_emise: 0, facturi_primite: 0 } }],
+  [
+    'Câte e-facturi avem?',
+    'sumar_firma',
+    atWorkshop,
+    {
+      efactura: { facturi_emise: 0, facturi_primite: 0, arhiva_cuprinde_facturi_din: '2025-10-20' },
+    },
+  ],
   ['Câte e-facturi are brutăria?', 'sumar_firma', atBakery, { efactura: 'neconectată' }],
   [
     'Ce profit avem?',

@@ -200,6 +200,7 @@ test('e-invoices are listed with the totals of all, shown and mailed', async () 
     facturi: [{ id: invoice, numar: 'FV 12/a', total: 111 }],
     facturi_omise: 1,
   });
+  expect(await ask('sumar_firma', { cui })).toMatchObject({ efactura: { facturi_primite: 2 } });
   for (const partener of ['S.C. Prajitoria Turda', 'RO 57.188.626']) {
     expect(await ask('facturi_spv', { cui, partener })).toMatchObject({ numar_facturi: 2 });
   }

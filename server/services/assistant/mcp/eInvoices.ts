@@ -15,7 +15,7 @@ import { Refusal } from '../../../utils/refusal.ts';
 import { shareLink } from '../../accounts/activeAccounts.ts';
 import { generateInvoicePdf, loadInvoiceDetail } from '../../efactura/invoicePdf.ts';
 import { takeRoom } from '../../firms/reportMail.ts';
-import { lacksOfArchive, reachOfArchives } from './archive.ts';
+import { eInvoicesOnce, lacksOfArchive, reachOfArchives } from './archive.ts';
 import { nameWords } from './ledger.ts';
 import {
   asName,
@@ -58,13 +58,7 @@ export const facturiSpv = tool({
       ...(code ? [['partner_cif IN (?, ?)', code, `RO${code}`] as [string, ...string[]]] : []),
       ...names.map(({ condition, values }) => [condition, ...values] as [string, ...string[]]),
     ];
-    // Some are sent twice; those that arrived without their content have no number.
-    const found = `FROM (
-        SELECT MIN(id) AS first FROM efactura_invoices
-        WHERE ${asked.map(([condition]) => condition).join(' AND ')}
-        GROUP BY cif, directie, partner_cif, invoice_number, issue_date, total,
-          CASE WHEN invoice_number IS NULL THEN id END
-      ) sent JOIN efactura_invoices invoice ON invoice.id = sent.first`;
+    const found = `FROM ${eInvoicesOnce(asked.map(([condition]) => condition).join(' AND '))}`;
     const values = asked.flatMap(([, ...of]) => of);
     const db = getDatabase();
     const sums = await db.all<{ unit: string | null; invoices: number; amount: number }>(

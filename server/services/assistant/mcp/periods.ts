@@ -4,10 +4,10 @@ import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { counted } from '../../corelatii/texts.ts';
-import { archiveOf } from '../../efactura/archiveKnowledge.ts';
+import { archiveOf, coverageStart } from '../../efactura/archiveKnowledge.ts';
 import { firstFindings } from '../../analyses/findings.ts';
 import { figuresOfPeriods, latestPeriod, openBooks, periodsOf } from '../../books/index.ts';
-import { connectedFirm } from './archive.ts';
+import { connectedFirm, eInvoicesOnce } from './archive.ts';
 import { standingOf, vatOf } from './figures.ts';
 import {
   declarationOf,
@@ -212,8 +212,8 @@ export const sumarFirma = tool({
     }
     const lack = lackOf(latest.imports[0], 'ledger');
     const sent = await getDatabase().all<{ directie: string; total: number }>(
-      `SELECT directie, COUNT(*) AS total FROM efactura_invoices
-       WHERE user_id = ? AND cif = ? AND directie IN ('emisa', 'primita') GROUP BY directie`,
+      `SELECT directie, COUNT(*) AS total
+       FROM ${eInvoicesOnce("user_id = ? AND cif = ? AND directie IN ('emisa', 'primita')")} GROUP BY directie`,
       [caller.userId, cuiCanonic(cui)],
     );
     const connected = await connectedFirm(caller.userId, cui);
@@ -235,7 +235,11 @@ export const sumarFirma = tool({
       efactura: !isConnected
         ? 'neconectată'
         : archive || sent.length > 0
-          ? { facturi_emise: count('emisa'), facturi_primite: count('primita') }
+          ? {
+              facturi_emise: count('emisa'),
+              facturi_primite: count('primita'),
+              ...(archive && { arhiva_cuprinde_facturi_din: coverageStart(archive) }),
+            }
           : 'conectată, dar încă nesincronizată',
       urmatorii_pasi:
         'Detalii: verificari_firma, tva_sumar, vechime_creante, analiza_produse, reconciliere_spv_saft.',
