@@ -282,15 +282,10 @@ async function feesTakenBack(
 }
 
 /** AFR-013: sponsorship is deductible up to a part of the turnover and of the profit tax. */
-async function verifySponsorship(
-  run: Run,
-  { debited, subjectOf }: AccountSums,
-  period: Period,
-): Promise<void> {
-  if (debited('6582') + debited('6584') <= 0) return;
+async function verifySponsorship(run: Run, { subjectOf }: AccountSums, period: Period): Promise<void> {
   const year = await yearTurnover(run, period);
-  const given = year.debited('6582', '6584');
-  if (year.credited('70') <= 0) return;
+  const given = year.spentOn('6582', '6584');
+  if (given <= 0 || year.credited('70') <= 0) return;
   const profitTax = await paysProfitTax(run);
   if (profitTax === 'no') return;
   const { most, of, inWords } = sponsorshipLimit(year, period);

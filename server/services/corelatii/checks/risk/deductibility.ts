@@ -62,15 +62,14 @@ export async function verifyCheltuieliDeductibilitateLimitata(run: Run): Promise
 
 /** CDL-001: protocol, 6231, is deductible up to a part of the profit before tax and protocol. */
 async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unknown'): Promise<void> {
-  const { debited, subjectOf } = resultTurnover(run);
-  if ((await debited('6231')) <= 0) return;
   const rule = deductibilityRules['CDL-001'];
   const year = await yearTurnover(run, period);
-  const [profit, tax, spent] = [year.profit, year.debited('691'), year.debited('6231')];
+  const [profit, tax, spent] = [year.profit, year.debited('691'), year.spentOn('6231')];
+  if (spent <= 0) return;
   const base = round2(profit + tax + spent);
   const share = inForce(legalLimits.protocol, period.end) ?? 0;
   const most = base > 0 ? round2((base * share) / 100) : 0;
-  const subject = await subjectOf('6231');
+  const subject = await resultTurnover(run).subjectOf('6231');
   const values = { expected: most, found: spent, law: newerLaw(legalLimits.protocol, period.end) };
   if (base <= 0) {
     return report(run, rule, {
@@ -114,10 +113,9 @@ async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unkn
 
 /** CDL-002: sponsorship has an account of its own; many book it among donations. */
 async function verifySponsorship(run: Run, period: Period, profitTax: 'yes' | 'unknown'): Promise<void> {
-  const { debited, subjectOf } = resultTurnover(run);
-  if ((await debited('6582', '6584')) <= 0) return;
   const year = await yearTurnover(run, period);
-  const given = year.debited('6582', '6584');
+  const given = year.spentOn('6582', '6584');
+  if (given <= 0) return;
   const { most, inWords } = sponsorshipLimit(year, period);
   const isOver = given > most;
   // What was given later is no longer carried forward.
@@ -136,7 +134,7 @@ async function verifySponsorship(run: Run, period: Period, profitTax: 'yes' | 'u
         year.remark,
       expected: most,
       found: given,
-      subject: await subjectOf('6582', '6584'),
+      subject: await resultTurnover(run).subjectOf('6582', '6584'),
     },
   });
 }

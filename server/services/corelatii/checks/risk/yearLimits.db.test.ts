@@ -8,8 +8,8 @@ import { verifyCheltuieliDeductibilitateLimitata } from './deductibility.ts';
 
 beforeAll(migrate);
 
-/** Coffee for 180 lei in the last of these months of 2025; each has its sales. The firm is older than they are. */
-async function protocolAfter(sales: Record<number, number>): Promise<string> {
+/** What the last of these months of 2025 says of coffee for 180 lei; each has its sales. The firm is older than they are. */
+async function protocolAfter(sales: Record<number, number>, spentIn?: number): Promise<string> {
   const userId = await createUser(getDatabase());
   let importId = 0;
   for (const [month, sold] of Object.entries(sales)) {
@@ -18,7 +18,7 @@ async function protocolAfter(sales: Record<number, number>): Promise<string> {
     file.account('1012').opening_credit_balance = 200;
     file.account('5121').opening_debit_balance = 200;
     file.post([debit('5121', sold), credit('704', sold)]);
-    if (month === Object.keys(sales).at(-1)) {
+    if (month === (spentIn?.toString() ?? Object.keys(sales).at(-1))) {
       file.post([debit('6231', 180), credit('5121', 180)]);
       file.post([debit('628', 3000), credit('401', 3000)]);
     }
@@ -33,13 +33,15 @@ async function protocolAfter(sales: Record<number, number>): Promise<string> {
   );
 }
 
-test.each<[name: string, sales: Record<number, number>, says: RegExp]>([
+test.each<[name: string, sales: Record<number, number>, says: RegExp, spentIn?: number]>([
   ['a month with a loss in a good year', { 1: 42_000, 2: 100 }, /^ok .* cumulate de la începutul anului/],
   ['a year that has brought nothing yet', { 1: 100, 2: 100 }, /^avertisment .*până acum protocolul nu este/],
   ['a year that has brought nothing', monthsOf(100), /^avertisment .*integral nedeductibil, dacă/],
+  ['a year whose last month had none', monthsOf(100), /^avertisment .*integral nedeductibil, dacă/, 3],
+  ['a month after one with some', { 1: 100, 2: 100 }, /^undefined$/, 1],
   ['a month that stands alone', { 6: 100 }, /^avertisment .*până acum.*decide plafonul întregului an/],
-])('CDL-001 of %s', async (_name, sales, says) => {
-  expect(await protocolAfter(sales)).toMatch(says);
+])('CDL-001 of %s', async (_name, sales, says, spentIn) => {
+  expect(await protocolAfter(sales, spentIn)).toMatch(says);
 });
 
 function monthsOf(sold: number): Record<number, number> {

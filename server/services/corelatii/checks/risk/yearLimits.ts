@@ -1,4 +1,4 @@
-import { round2, sumOf } from '../../../../utils/money.ts';
+import { sumOf } from '../../../../utils/money.ts';
 import { findImport } from '../../../books/views/record.ts';
 import { figuresOfPeriods, yearSoFar, type Run } from '../shared.ts';
 import type { Period } from '../figures.ts';
@@ -12,23 +12,19 @@ export async function yearTurnover({ importId }: Run, { lastMonth }: Period) {
   if (!file) throw new Error('Importul nu mai există');
   const { periods, isWhole } = await yearSoFar(file);
   const figures = await figuresOfPeriods(periods, { turnover: limited });
-  const moved = (side: 'debit' | 'credit', accounts: Limited[]) =>
-    round2(
-      accounts.reduce(
-        (sum, account) =>
-          sum +
-          sumOf(
-            figures.map(({ turnover }) => turnover[account]),
-            side,
-          ),
-        0,
-      ),
+  const moved = (side: 'debit' | 'credit', accounts: Limited[], among = figures) =>
+    sumOf(
+      among.flatMap(({ turnover }) => accounts.map((account) => turnover[account])),
+      side,
     );
   const isFinal = isWhole && lastMonth === 12;
   return {
     profit: sumOf(figures, 'result'),
     debited: (...accounts: Limited[]) => moved('debit', accounts),
     credited: (...accounts: Limited[]) => moved('credit', accounts),
+    /** What was debited, where the file adds to it or the year ends with it; else nothing new can be said of it. */
+    spentOn: (...accounts: Limited[]) =>
+      isFinal || moved('debit', accounts, figures.slice(-1)) > 0 ? moved('debit', accounts) : 0,
     /** The year has ended: nothing that follows can change what its limits allow. */
     isFinal,
     /** Ends what is said of a limit. */
