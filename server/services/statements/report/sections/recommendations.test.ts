@@ -40,6 +40,9 @@ describe('advice', () => {
     // The bank's fees of a company that rests call for no restructuring.
     [{ profit: -10, ebitda: -10, totalVenituri: 0 }, ['recNoRevenue', 'recGoodLiquidity']],
     [{ profit: -10, ebitda: -10, totalCashSI: 9000, earnsForNobody: true }, ['recGoodLiquidity']],
+    [{ profit: -10, marjaProfit: -1, impozitProfit: 9 }, ['recNetLoss', 'recGoodLiquidity']],
+    // The tax of a quarter in its last month.
+    [{ profit: -10, marjaProfit: -1, impozitProfit: 10, perYear: 12 }, ['recGoodLiquidity']],
     [{ ebitda: 0, marjaEbitda: 0 }, usual],
     [{ ebitda: -1 }, ['recAdequateProfit', 'recNegativeEbitda', 'recGoodLiquidity']],
     [{ totalCashSF: 299 }, ['recAdequateProfit', 'recLowCashReserve']],

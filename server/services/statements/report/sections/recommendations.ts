@@ -129,7 +129,22 @@ export function* recommendations(
 }
 
 function* aboutEarnings(t: Report['t'], figures: ReportFigures): Generator<Recommendation> {
-  const { profit, marjaProfit, totalVenituri, ebitda, marjaEbitda } = figures;
+  const { totalVenituri, ebitda, marjaEbitda, perYear, profit, impozitProfit, impozitMicro } = figures;
+  // A month may bear the tax of a quarter: a loss that comes of it says nothing of the firm.
+  const isOfTax = perYear > 4 && profit < 0 && profit + impozitProfit + impozitMicro >= 0;
+  if (!isOfTax) yield* aboutProfit(t, figures);
+
+  if (ebitda < 0 && totalVenituri > 0)
+    yield ['danger', 'recNegativeEbitda', t('recNegativeEbitdaText')(fmt(ebitda))];
+  else if (ebitda > 0 && marjaEbitda < 10) {
+    yield ['attention', 'recLowEbitdaMargin', t('recLowEbitdaMarginText')(fmtPct(marjaEbitda))];
+  }
+}
+
+function* aboutProfit(
+  t: Report['t'],
+  { profit, marjaProfit, totalVenituri }: ReportFigures,
+): Generator<Recommendation> {
   const margin = fmtPct(marjaProfit);
   if (profit < 0 && totalVenituri <= 0) yield ['note', 'recNoRevenue', t('recNoRevenueText')(fmt(-profit))];
   else if (profit < 0) yield ['danger', 'recNetLoss', t('recNetLossText')(fmt(-profit))];
@@ -137,10 +152,4 @@ function* aboutEarnings(t: Report['t'], figures: ReportFigures): Generator<Recom
   else if (marjaProfit >= 3) yield ['good', 'recAdequateProfit', t('recAdequateProfitText')(margin)];
   // A company that rests has no margin.
   else if (totalVenituri > 0) yield ['low', 'recLowMargin', t('recLowMarginText')(margin)];
-
-  if (ebitda < 0 && totalVenituri > 0)
-    yield ['danger', 'recNegativeEbitda', t('recNegativeEbitdaText')(fmt(ebitda))];
-  else if (ebitda > 0 && marjaEbitda < 10) {
-    yield ['attention', 'recLowEbitdaMargin', t('recLowEbitdaMarginText')(fmtPct(marjaEbitda))];
-  }
 }
