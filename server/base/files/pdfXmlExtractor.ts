@@ -303,6 +303,7 @@ async function tryDecode(attachment: Attachment, room: { left: number }): Promis
           if (xml.head.length < headLength) xml.head += piece;
           xml.length += piece.length;
         }
+        await turnOfEventLoop();
       }
       return xml;
     } catch (error) {

@@ -5,7 +5,6 @@ import { analysisPlaces } from '../../base/work/background.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
 import { givingWay, turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { slicesOf } from '../../utils/lists.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
@@ -29,9 +28,10 @@ export const balanceComparisonRoutes = routesOf<BalanceComparisonRoutes>({
   ],
 });
 
+/** What has been sent is let go: a list may have a hundred thousand. */
 async function* inParts<One>(list: One[]): AsyncGenerator<One[]> {
-  for (const part of slicesOf(list, 2000)) {
-    yield part;
+  while (list.length > 0) {
+    yield list.splice(0, 2000);
     await turnOfEventLoop();
   }
 }
