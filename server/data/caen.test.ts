@@ -10,5 +10,8 @@ test.each([
   ['4711', '4711'],
   ['6210', '6201'],
   ['6220', undefined],
+  // Electricity from renewable sources, which its transport was.
+  ['3512', undefined],
+  ['2562', undefined],
   ['4781', undefined],
 ])('of %s the older class is %s', (code, older) => expect(classInRev2(code)).toBe(older));

@@ -36,28 +36,28 @@ const sections = [
 
 export const caenRev2: ReadonlySet<string> = new Set(sections.flatMap(codesIn));
 
-/** Classes of the newer nomenclature that one older class has whole, under another number. */
+/** Classes of the newer nomenclature that one older class alone had, under another number. Of others the firm chooses. */
 const renumbered: Readonly<Record<string, string>> = {
-  '0148': '0149',
   '4100': '4120',
   '4681': '4671',
   '4682': '4672',
   '4683': '4673',
   '4684': '4674',
   '4685': '4675',
-  '4686': '4676',
   '4687': '4677',
   '5611': '5610',
   '6210': '6201',
   '6811': '6810',
-  '6812': '4110',
   '9531': '4520',
   '9621': '9602',
   '9630': '9603',
 };
 
 /** Numbers that the newer nomenclature gave to other activities: registers don't tell which of the two they mean. */
-const reused = ['4391', '4671', '4672', '4673', '4763', '4764', '4781', '4782', '4932', '5812', '5813'];
+const reused = codesIn(
+  `0163 2051 2530 2540 2561-2562 3512-3514 3821-3822 3831-3832 4391 4664 4671-4673 4763-4764 4781-4782 4791
+   4931-4932 5812-5813 6110 6120 6391 7722`,
+);
 
 /** A class that a register names, by its number in Rev. 2; undefined where that is not certain. */
 export function classInRev2(code: string): string | undefined {
