@@ -95,8 +95,8 @@ function receive(request: Request, body: HeldBody, length: number, gone: AbortSi
     const add = (piece: Buffer) => {
       if (body.size + piece.length > length) return stop(tooLarge());
       body.add(piece);
-      if (body.size === length) return;
-      // A fast line brings megabytes in one turn, and others wait for theirs.
+      // A fast line brings megabytes in one turn, in large pieces, and others wait for theirs.
+      if (piece.length < 30_000 || body.size === length) return;
       request.pause();
       setImmediate(() => request.resume());
     };
