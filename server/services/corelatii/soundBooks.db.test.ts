@@ -778,6 +778,19 @@ describe('a sound case is no finding, its wrong twin is one', () => {
     },
     {
       rules: 'PAY-002',
+      name: 'a payment leaves out the tax that is withheld, or a discount',
+      write(file) {
+        for (const [partner, account] of [
+          ['Marin Ana', '446'],
+          ['Altul SRL', '767'],
+        ] as const) {
+          const entry = [debit('401', 3000), credit(account, 240), credit('5121', 2760)];
+          file.pay({ supplier: partner, amount: 2760, entry });
+        }
+      },
+    },
+    {
+      rules: 'PAY-002',
       name: 'a receipt is booked and paid in one entry',
       write(file) {
         file.pay({

@@ -10,13 +10,15 @@ export interface SupplierPayments {
   debited: number;
   /** Those of the same amount as a line of money: the entry may also hold the tax that was withheld from him. */
   matched: number;
-  /** What the rate lost and gained since the invoices. */
+  /** What the rate has lost since the invoices, and what it has gained, with taxes withheld and discounts. */
   loss: number;
   gain: number;
 }
 
 /** Banks, cash desk, advances to staff. */
 const money = ['51', '53', '54'];
+/** A debt is settled by more than its payment where the rate has moved, a tax is withheld or a discount is granted. */
+const gains = ['765', '446', '609', '767'];
 
 /**
  * The payments of every supplier that has some. Only entries that move money count, or that a payment
@@ -68,7 +70,7 @@ async function namedByPayments(
   return named;
 }
 
-/** Rounding and what the rate moved are no difference. */
+/** Rounding, and what explains a difference, are none. */
 export function agree(
   { paid, posted, debited, matched, loss, gain }: SupplierPayments,
   tolerance: number,
@@ -152,7 +154,7 @@ async function* entriesOf({ books }: Run, payments: Map<string, SupplierPayments
     select: `tranzactie_id, transaction_id AS id, supplier_id, account_id,
       debit_amount AS debit, credit_amount AS credit`,
     from: 'transaction_lines',
-    where: prefixCondition('account_id', ['40', ...money, '665', '765']),
+    where: prefixCondition('account_id', ['40', ...money, '665', ...gains]),
   })) {
     for (const line of lines) {
       if (entry?.row !== line.tranzactie_id || entry.id !== line.id) {
@@ -165,7 +167,7 @@ async function* entriesOf({ books }: Run, payments: Map<string, SupplierPayments
         entry.movesMoney = true;
         entry.spent.add(round2(credit - debit));
       } else if (account_id.startsWith('665')) entry.loss += debit - credit;
-      else if (account_id.startsWith('765')) entry.gain += credit - debit;
+      else if (startsWithAny(account_id, gains)) entry.gain += credit;
       else if (payments.get(line.supplier_id)?.accounts.has(account_id)) entry.lines.push(line);
     }
   }
