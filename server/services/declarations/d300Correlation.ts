@@ -25,6 +25,9 @@ import {
   rowsToCompare,
   type Buckets,
 } from './d300SaftMapping.ts';
+import { ratesOfCodes } from './domesticTrade.ts';
+import { invoicedSums } from './invoicedSums.ts';
+import { usualCodeOf } from './uncodedVat.ts';
 
 /**
  * Every row of a VAT return beside what the import has under the row's tax codes, in the months that it covers. A firm
@@ -295,11 +298,12 @@ interface Due {
 async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | null): Promise<TaxedAmounts> {
   const amounts = new Map<string, Amounts>();
   const add: Add = (code, sum) => addTo(amounts, code, sum);
-  const [sales, purchases, journal, table] = await Promise.all([
-    invoicedSums(books, 'sales', months),
-    invoicedSums(books, 'purchase', months),
+  const [sales, purchases, journal, texts, rateOf] = await Promise.all([
+    sumsByCode(books, 'sales', months),
+    sumsByCode(books, 'purchase', months),
     journalSums(books, months),
-    taxTable(books),
+    textsOfCodes(books),
+    ratesOfCodes(books),
   ]);
   for (const sum of [...sales, ...purchases]) add(sum.code, sum);
   const invoiced = [...amounts.keys()];
@@ -317,7 +321,7 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
     withoutInvoice: () => (leftOut ??= amountsWithoutInvoice(books, invoiced, months)),
     isCashVat: (code) =>
       (onCashVat && /^3[0-79]11/.test(code)) ||
-      /la\s+incasare/.test(plainText(`${nameOf(code)} ${table.get(code)?.text ?? ''}`)),
+      /la\s+incasare/.test(plainText(`${nameOf(code)} ${texts.get(code) ?? ''}`)),
     async closestPeriod(codes, account, vat) {
       const periods = new Map<number, number>();
       for (const line of await (debited ??= debitedVat(books, months))) {
@@ -327,8 +331,8 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
       const [closest] = [...periods].sort(
         ([a, ofA], [b, ofB]) => Math.abs(ofA - vat) - Math.abs(ofB - vat) || a - b,
       );
-      if (!closest || closest[1] <= 0) return null;
-      const rate = [...codes].sort().flatMap((code) => table.get(code)?.rate || [])[0] ?? 19;
+      const rate = codes.toSorted().map(rateOf).find(Boolean);
+      if (!closest || closest[1] <= 0 || !rate) return null;
       return { period: closest[0], vat: closest[1], base: closest[1] / (rate / 100) };
     },
   };
@@ -340,9 +344,14 @@ function nameOf(code: string): string {
 
 type Add = (code: string, amounts: Amounts) => void;
 
-/** In parts: the same code may stand there more than once. */
-async function invoicedSums(books: Books, kind: InvoiceKind, months: Months | null) {
-  const all: (Amounts & { code: string })[] = [];
+/** In parts: the same code may stand there more than once. VAT without a code counts under the usual one of its rate. */
+async function sumsByCode(books: Books, kind: InvoiceKind, months: Months | null) {
+  const uncoded = await invoicedSums(books, kind, {
+    partOf: (code) => usualCodeOf(kind, code),
+    without: [...taxCodes.keys()],
+    months,
+  });
+  const all = uncoded.map(({ part: code, base, vat }) => ({ code, base, vat }));
   for await (const sums of books[kind === 'sales' ? 'sales' : 'purchases'].slices<Amounts & { code: string }>(
     {
       select: 'line.tax_code AS code, SUM(line.base) AS base, SUM(line.vat) AS vat',
@@ -609,27 +618,16 @@ async function debitedVat(books: Books, months: Months | null): Promise<DebitedV
   return [...debited.values()];
 }
 
-interface ListedTax {
-  code: string;
-  type: string | null;
-  name: string | null;
-  rate: number | null;
-}
-
 /** What the file says of its codes; it may list one several times. */
-async function taxTable(books: Books): Promise<Map<string, { text: string; rate: number | null }>> {
-  const codes = new Map<string, { text: string; rate: number | null }>();
-  for await (const rows of books.slices<ListedTax>({
-    select: 'tax_code AS code, description AS type, tax_code_description AS name, tax_percentage AS rate',
+async function textsOfCodes(books: Books): Promise<Map<string, string>> {
+  const texts = new Map<string, string>();
+  for await (const rows of books.slices<{ code: string; type: string | null; name: string | null }>({
+    select: 'tax_code AS code, description AS type, tax_code_description AS name',
     from: 'tax_table',
   })) {
-    for (const { code, type, name, rate } of rows) {
-      const known = codes.get(code);
-      codes.set(code, {
-        text: `${known?.text ?? ''} ${type ?? ''} ${name ?? ''}`,
-        rate: known?.rate || rate,
-      });
+    for (const { code, type, name } of rows) {
+      texts.set(code, `${texts.get(code) ?? ''} ${type ?? ''} ${name ?? ''}`);
     }
   }
-  return codes;
+  return texts;
 }

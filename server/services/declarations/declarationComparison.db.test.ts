@@ -193,15 +193,20 @@ async function differences(root: Record<string, number>, write: (file: AuditFile
 }
 const noRows = { R9_1: 0, R9_2: 0, R22_1: 0, R22_2: 0 };
 
-test('corrections of earlier rates stand in rows of their own', async () => {
+test.each([
+  ['corrections of earlier rates stand in rows of their own', true],
+  ['VAT without a tax code stands in the row of the rate that it shows', false],
+])('%s', async (_name, hasCodes) => {
   const write = (file: AuditFile) => {
-    const line = (amount: number, tax_code: string, rate: number) => ({
-      lines: [{ account_id: '704', amount, tax_code, tax_amount: (amount * rate) / 100 }],
-    });
+    const line = (amount: number, code: string, rate: number) => {
+      const tax_code = hasCodes ? code : '000000';
+      return { lines: [{ account_id: '704', amount, tax_code, tax_amount: (amount * rate) / 100 }] };
+    };
     file.sale({ customer: 'Ana SRL', ...line(1000, '310344', 21) });
     file.sale({ customer: 'Ana SRL', ...line(-200, '310309', 19) });
     file.purchase({ supplier: 'Bob SRL', ...line(-300, '301101', 19) });
-    file.purchase({ supplier: 'Bob SRL', ...line(-400, '300902', 9) });
+    const entry = [debit('704', -400), debit('4426', -36), credit('4427', -36), credit('401', -400)];
+    file.purchase({ supplier: 'Bob SRL', ...line(-400, '300902', 9), entry });
   };
   const [sold, bought] = [
     { R9_1: 1000, R9_2: 210, R69_1: -200, R69_2: -38 },

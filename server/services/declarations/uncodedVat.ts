@@ -1,4 +1,5 @@
 import { vatRates, vatRatesOn } from '../../data/legalLimits.ts';
+import { ordinaryVatCodes, reverseChargeCodes } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { addTo, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
@@ -59,6 +60,13 @@ export const isReversedInPlace = (code: string) => code.startsWith(reversed);
 /** The code as the file has it; "" for all that stands for none. */
 export const writtenCode = (code: string) =>
   withoutCode.includes(code) || rateInPlaceOf(code) !== null ? '' : code;
+
+/** The code of the usual trade that bears the VAT in whose place this one stands; null where there is none. */
+export function usualCodeOf(kind: InvoiceKind, code: string): string | null {
+  const usual = isReversedInPlace(code) ? reverseChargeCodes : ordinaryVatCodes;
+  const rate = rateInPlaceOf(code);
+  return usual.find((one) => one.kind === kind && one.rate === rate)?.code ?? null;
+}
 
 type Uncoded = ReadonlyMap<number, readonly CodedSum[]>;
 
