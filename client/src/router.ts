@@ -7,7 +7,8 @@ import {
 } from 'vue-router';
 import { inDesktopShell } from './api/desktop.ts';
 import { pages } from './pages/index.ts';
-import { storedToken, storedUser } from './stores/session.ts';
+import { rememberPlace } from './stores/place.ts';
+import { isSignedOutElsewhere, storedToken, storedUser } from './stores/session.ts';
 import { whenLongEnough } from './ui/logic/place.ts';
 
 declare module 'vue-router' {
@@ -132,7 +133,10 @@ export function navigationGuard(to: Pick<RouteLocation, 'name' | 'meta'>): true 
   const isAdmin = storedUser()?.role === 'admin';
 
   if (to.name === 'ApiIntegrare' && inDesktopShell()) return goTo('Dashboard');
-  if (!to.meta.public && !signedIn) return goTo('Login');
+  if (!to.meta.public && !signedIn) {
+    if (isSignedOutElsewhere()) rememberPlace();
+    return goTo('Login');
+  }
   if (to.meta.public && signedIn && !openWhileSignedIn.has(to.name))
     return goTo(isAdmin ? 'Admin' : 'Dashboard');
   if (to.name === 'Dashboard' && isAdmin) return goTo('Admin');

@@ -99,6 +99,10 @@ test('when somebody else signs in in another window, no page goes on under the o
   const email = await signInAs(dan.userId);
   await page.waitForFunction('!window.isAsBefore');
   await page.getByText(email).first().waitFor();
+
+  await other.evaluate('localStorage.clear()');
+  await page.getByRole('link', { name: 'Dashboard SAF-T' }).first().click();
+  await page.getByText('te-ai deconectat în altă fereastră').waitFor();
 });
 
 test('after both steps of the sign-in a visitor is on the page that was asked for', async () => {

@@ -1,6 +1,6 @@
 const key = 'cv_place';
 
-/** The server ended the sign-in: the next one leads back to the page that is open now. */
+/** The sign-in was ended by the server or in another window: the next one leads back to the page that is open now. */
 export function rememberPlace(): void {
   const { pathname, search } = window.location;
   sessionStorage.setItem(key, pathname.replace(/^\/app/, '') + search);
@@ -13,5 +13,5 @@ export function takePlace(): string | null {
   return place;
 }
 
-/** Whether the sign-in page was reached because the server ended one. */
+/** Whether the sign-in page was reached because one has ended. */
 export const hasLeftPlace = (): boolean => sessionStorage.getItem(key) !== null;

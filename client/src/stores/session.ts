@@ -46,6 +46,9 @@ export function followOtherWindows(): void {
   });
 }
 
+/** Whether this window still shows the pages of somebody who has signed out in another one. */
+export const isSignedOutElsewhere = (): boolean => shown !== undefined && storedToken() === null;
+
 /** For what is sent to the server: nothing goes there in the name of somebody who has signed in elsewhere meanwhile. */
 export function tokenToSend(): string | null {
   // A window that was open before anybody signed in shows from now on the pages of whoever has.
