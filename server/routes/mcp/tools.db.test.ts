@@ -218,6 +218,7 @@ test('e-invoices are listed with the totals of all, shown and mailed', async () 
   });
   const sent = mailServer.mails.find(({ recipients }) => recipients.includes('maria@exemplu.ro'));
   expect(sent?.html).toContain('Bună &lt;b&gt;Maria&lt;/b&gt;');
+  expect(sent?.html).toMatch(/emisă la \d\d\.\d\d\.\d{4}/);
   expect(sent?.attachments.map(({ filename }) => filename)).toEqual(['Factura-FV_12_a.pdf']);
   const wrong = await callTool(clients.current, 'trimite_factura_email', {
     id: invoice,

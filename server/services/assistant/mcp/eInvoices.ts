@@ -241,7 +241,7 @@ function invoiceMail(invoice: InvoiceContent, message: string, sender: string): 
   return `<div style="max-width:560px;margin:0 auto;font-family:-apple-system,'Segoe UI',Roboto,Arial,sans-serif;color:#374151;font-size:15px;line-height:1.6">
   <div style="padding:18px 24px;background:#2563EB;color:#ffffff">
     <strong>${escHtml(tip)} ${escHtml(numar)}</strong><br>
-    <span style="font-size:13px">emisă la ${escHtml(data_emiterii)} · prin e-Factura (SPV)</span>
+    <span style="font-size:13px">emisă la ${escHtml(withShownDays(data_emiterii))} · prin e-Factura (SPV)</span>
   </div>
   <div style="padding:20px 24px">
     ${message ? `<p style="white-space:pre-line">${escHtml(message)}</p><hr style="border:0;border-top:1px solid #e5e7eb">` : ''}
