@@ -63,6 +63,9 @@ export interface EfacturaStatus {
   nedescarcate: UnfetchedInvoice[];
 }
 
+/** With these words begins whatever is told of a signature that only its certificate opens again. */
+export const reconnectText = 'Reconectați semnătura';
+
 /** The tokens of one certificate. */
 export interface Signature {
   id: number;
@@ -73,6 +76,8 @@ export interface Signature {
   access_expires_at: string | null;
   /** From then on only the certificate can renew the access. */
   refresh_expires_at: string | null;
+  /** Already now: the tax authority has ended the access, or what is stored of it cannot be read. */
+  lost: boolean;
   cert_nume: string | null;
   cert_serie: string | null;
   cert_emitent: string | null;

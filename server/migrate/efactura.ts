@@ -117,6 +117,9 @@ async function removeRepeatedMessages(db: Database): Promise<void> {
   await withoutIndexes('efactura_invoices', 'idx_ef_dedup_tmp')(db);
 }
 
+/** When the tax authority last refused to renew the signature; NULL as long as it does. */
+export const refusal = { refused_at: 'VARCHAR(30)' };
+
 /** How far a company's archive is whole (`services/efactura/coverage.ts`). */
 export const coverage = {
   covered: 'TEXT',

@@ -97,6 +97,7 @@ const steps: Step[] = [
   columns('users', { efactura_verify_enabled: 'TINYINT(1) DEFAULT 0' }),
   columns('efactura_firms', { cont_id: 'INT' }),
   columns('efactura_conturi', efactura.certificate),
+  columns('efactura_conturi', efactura.refusal),
   efactura.moveOldConnections,
   columns('efactura_firms', { first_sync_ms: 'BIGINT DEFAULT 0' }),
   columns('users', accounts.userPreferences),

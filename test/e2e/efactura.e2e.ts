@@ -201,6 +201,27 @@ test('the page follows a synchronisation and names what it could not fetch', asy
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
+test('a signature that the tax authority opens no more is connected again from where the page says so', async () => {
+  const { userId, browser } = await person(base);
+  await importFixture(getDatabase(), file, { userId });
+  const { page, faults } = await visit(browser);
+  await page.goto(`${app}/setari`);
+  await connect(page, 'Conectează semnătura la SPV');
+  await page.getByRole('button', { name: 'Doar de acum înainte' }).click();
+  await page.getByText('Setat: se preiau doar facturile de acum înainte').waitFor();
+  efactura.endAccess({ renewals: true });
+  await page.getByRole('button', { name: 'Sincronizează acum' }).click();
+  const notice = page.getByText(/Reconectați semnătura „.*Până atunci nu se mai preiau facturi prin ea/);
+  await notice.waitFor();
+  await lookAt(page, 'efactura-reconectare');
+  await notice.getByRole('link').click();
+  await page.getByRole('cell', { name: 'Reconectați semnătura' }).scrollIntoViewIfNeeded();
+  await lookAt(page, 'setari-efactura-reconectare');
+  await connect(page, 'Reconectează');
+  await notice.waitFor({ state: 'hidden' });
+  expect(faults).toEqual([]);
+});
+
 async function connect(page: Page, button: string) {
   await page.getByRole('button', { name: button }).click();
   await page.getByRole('link', { name: holders[0]!.name }).click();

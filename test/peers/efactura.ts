@@ -107,6 +107,11 @@ export async function startEfactura(messagesOf = believableMessages, port?: numb
     withheld: new Set<string>(),
     /** How far its clock is behind, in milliseconds. */
     behind: 0,
+    /** Ends all access that was given, whatever its time; with `renewals`, only certificates bring new ones. */
+    endAccess: ({ renewals = false } = {}) => {
+      accessTokens.clear();
+      if (renewals) refreshTokens.clear();
+    },
     /** A code as the sign-in page gives it, for tests without a browser. */
     codeFor: (holder: CertificateHolder) => {
       const code = `code-${(issued += 1)}`;

@@ -1,5 +1,5 @@
 import type { Direction } from '../../../contract/efactura.ts';
-import { OutsideError } from '../../base/outside/httpClient.ts';
+import { OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
 import { outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { asRecord, textOf } from '../../utils/records.ts';
@@ -14,6 +14,9 @@ export interface Message {
   data_creare: string;
   detalii: string;
 }
+
+/** The tax authority has ended an access token, whatever its time. */
+export class RefusedToken extends Error {}
 
 /** Everything that a company has sent and received between two moments, in milliseconds. */
 export async function listMessages(
@@ -34,6 +37,7 @@ export async function listMessages(
       `${restPath()}/listaMesajePaginatieFactura?${query}`,
       authorised(accessToken),
     );
+    refuseToken(reply);
     const answer = plainAnswer(reply);
     if (typeof answer === 'string') throw unusable(reply.status, answer);
     const { eroare, error, message, mesaje, numar_total_pagini } = answer;
@@ -61,6 +65,7 @@ export async function downloadMessage(accessToken: string, id: string): Promise<
     const told = `Descărcare eșuată (HTTP ${reply.status})`;
     throw new OutsideError(told, { failure: 'unreachable', status: reply.status });
   }
+  refuseToken(reply);
   // Refusals come as JSON, with any status.
   if (reply.bytes.length < 2048 && reply.bytes[0] === 0x7b) {
     const answer = plainAnswer(reply);
@@ -89,6 +94,16 @@ function restPath(): string {
 
 function authorised(accessToken: string) {
   return { headers: { Authorization: `Bearer ${accessToken}` } };
+}
+
+function refuseToken(reply: OutsideReply): void {
+  if (reply.status !== 401) return;
+  const answer = plainAnswer(reply);
+  const told =
+    typeof answer === 'string'
+      ? answer
+      : textOf(answer.eroare) || textOf(answer.message) || textOf(answer.error);
+  throw new RefusedToken(unusable(reply.status, told).message);
 }
 
 function unusable(status: number, told: string): Error {

@@ -6,9 +6,10 @@ import { cutText } from '../../utils/cutText.ts';
 import { isDuplicateKey, messageOf, toldMessage } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
-import { downloadMessage, type Message } from './anafMessages.ts';
+import { downloadMessage, RefusedToken, type Message } from './anafMessages.ts';
 import { day, failedDownloadsOf, type CoverageOfFirm, type FailedDownloads } from './coverage.ts';
 import { archiveMessage, invoiceXmlIn, removeArchived } from './efacturaArchive.ts';
+import { LostSignature, type Access } from './signatures.ts';
 import { parseUblInvoice } from './ublInvoice.ts';
 
 interface Firm extends CoverageOfFirm {
@@ -29,7 +30,7 @@ export async function archiveNewMessages(
   firm: Firm,
   cif: string,
   messages: Message[],
-  token: string,
+  access: Access,
 ): Promise<Archived> {
   const result = { cif, found: messages.length, new: 0, skipped: 0, errors: 0 };
   const known = await archivedIds(firm.user_id, cif, messages);
@@ -50,16 +51,18 @@ export async function archiveNewMessages(
     if (isInvoice(message)) {
       try {
         if (silent) throw unasked;
-        row = { ...row, ...(await fetchInvoice(firm.user_id, message, token)) };
+        row = { ...row, ...(await fetchInvoice(firm.user_id, message, access)) };
       } catch (error) {
         const since = before[message.id] ?? Date.now();
         if (error !== unasked) {
           console.error(`[eFactura] download ${message.id} (cif ${cif}):`, messageOf(error));
           failure ||= toldMessage(error);
-          silent = error instanceof OutsideError && ['given up', 'unset'].includes(error.failure);
+          silent =
+            isLocked(error) ||
+            (error instanceof OutsideError && ['given up', 'unset'].includes(error.failure));
         }
-        // A service that is away says nothing about this one message.
-        const refused = error !== unasked && !isAway(error);
+        // A service that is away, or closed to the signature, says nothing about this one message.
+        const refused = error !== unasked && !isAway(error) && !isLocked(error);
         if (!refused || Date.now() - since < patience) {
           result.errors += 1;
           failed.since[message.id] = since;
@@ -93,6 +96,10 @@ function isInvoice({ directie }: Message): boolean {
 
 function isAway(error: unknown): boolean {
   return error instanceof OutsideError && error.failure !== 'unusable';
+}
+
+function isLocked(error: unknown): boolean {
+  return error instanceof RefusedToken || error instanceof LostSignature;
 }
 
 function keyOf({ id }: Message): string {
@@ -155,8 +162,8 @@ function rowOf(message: Message): MessageRow {
 }
 
 /** Whatever opens as a ZIP is kept, also when nobody can read the invoice in it. */
-async function fetchInvoice(userId: number, message: Message, token: string): Promise<Partial<MessageRow>> {
-  const archive = await downloadMessage(token, message.id);
+async function fetchInvoice(userId: number, message: Message, access: Access): Promise<Partial<MessageRow>> {
+  const archive = await access((token) => downloadMessage(token, message.id));
   const xml = await invoiceXmlIn(archive).catch((cause: unknown) => {
     throw new Error('ANAF a trimis altceva decât arhiva ZIP a facturii.', { cause });
   });

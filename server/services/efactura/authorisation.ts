@@ -1,4 +1,5 @@
 import type { EfacturaClient } from '../../../contract/efactura.ts';
+import { accepted } from '../../base/outside/httpClient.ts';
 import { outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { textOf } from '../../utils/records.ts';
@@ -11,6 +12,9 @@ export interface TokenAnswer {
   /** Seconds. */
   expires_in?: number;
 }
+
+/** The tax authority takes a code or a token no more: only the certificate brings new ones. */
+export class RefusedGrant extends Error {}
 
 export function isConfigured(): boolean {
   const { clientId, clientSecret, redirectUri } = settings.efactura;
@@ -65,13 +69,18 @@ async function tokenRequest(parameters: Record<string, string>): Promise<TokenAn
     },
     body: new URLSearchParams({ ...parameters, token_content_type: 'jwt' }),
   });
+  // An outage is told as such, whatever page comes with it.
+  if (reply.status === 429 || reply.status >= 500) accepted(reply, login.name);
   const answer = plainAnswer(reply);
   if (typeof answer === 'string') {
     throw new Error(`Răspuns neașteptat de la ANAF (${reply.status}): ${answer.slice(0, 200)}`);
   }
   const { access_token, refresh_token, expires_in, error, error_description } = answer;
   if (!reply.ok || error || !textOf(access_token)) {
-    throw new Error(`ANAF OAuth: ${textOf(error_description) || textOf(error) || reply.status}`);
+    const told = `ANAF OAuth: ${textOf(error_description) || textOf(error) || reply.status}`;
+    throw ['invalid_grant', 'invalid_token', 'access_denied'].includes(textOf(error))
+      ? new RefusedGrant(told)
+      : new Error(told);
   }
   return {
     access_token: textOf(access_token),

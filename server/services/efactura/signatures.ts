@@ -1,4 +1,4 @@
-import type { Signature } from '../../../contract/efactura.ts';
+import { reconnectText, type Signature } from '../../../contract/efactura.ts';
 import { decryptToken, encryptToken } from '../../base/secrets.ts';
 import { singleRuns } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
@@ -9,7 +9,8 @@ import { messageOf } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { asRecord } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { exchangeCode, renewTokens, type TokenAnswer } from './authorisation.ts';
+import { RefusedToken } from './anafMessages.ts';
+import { exchangeCode, RefusedGrant, renewTokens, type TokenAnswer } from './authorisation.ts';
 import { decodeJwtPayload, extractCertInfo, type CertificateIdentity } from './certificate.ts';
 
 /**
@@ -38,12 +39,47 @@ export async function exchangeCodeAndSave(
   return saveTokens(userId, await exchangeCode(code), wanted);
 }
 
-/** An access token that holds for another day at least, of this signature or of the user's first. */
-export async function getValidToken(userId: number, contId: number | null): Promise<string> {
+/** Gives a request the signature's token, and a new one where the tax authority has ended that before its time. */
+export type Access = <T>(request: (token: string) => Promise<T>) => Promise<T>;
+
+/** For one run, in which a token is renewed once: one that is refused again says nothing about the signature. */
+export async function accessOf(userId: number, contId: number | null): Promise<Access> {
+  let token = await getValidToken(userId, contId);
+  let isRenewed = false;
+  return async (request) => {
+    try {
+      return await request(token);
+    } catch (error) {
+      if (!(error instanceof RefusedToken) || isRenewed) throw error;
+      isRenewed = true;
+      token = await getValidToken(userId, contId, token);
+      return request(token);
+    }
+  };
+}
+
+/**
+ * An access token that holds for another day at least, of this signature or of the user's first; another than the one
+ * that was `refused`.
+ */
+export async function getValidToken(
+  userId: number,
+  contId: number | null,
+  refused?: string,
+): Promise<string> {
   const signature = await findSignature(userId, contId);
-  if (isFresh(signature)) return decryptToken(signature.access_token_enc);
   // Each renewal ends the tokens before it: two at once would lose the signature.
-  return renewals.run(signature.id, () => renewed(userId, signature.id));
+  return (
+    storedToken(signature, refused) ??
+    renewals.run(signature.id, () => renewed(userId, signature.id, refused))
+  );
+}
+
+/** Only its certificate opens the signature again. What it has fetched stays, and so do its companies. */
+export class LostSignature extends Error {
+  constructor({ label }: SignatureRow) {
+    super(`${reconnectText} „${label}” din Setări → Semnături SPV.`);
+  }
 }
 
 export async function ownSignature(userId: number, id: number | null): Promise<number> {
@@ -98,10 +134,12 @@ interface SignatureRow {
   refresh_expires_at: string | null;
   connected_at: string | null;
   cert_info: string | null;
+  refused_at: string | null;
 }
 
 const renewals = singleRuns<string>();
 const day = 86_400;
+const hour = 3_600_000;
 
 function signaturesOf(userId: number): Promise<SignatureRow[]> {
   return Promise.resolve(
@@ -122,15 +160,46 @@ function isFresh({ access_expires_at }: SignatureRow): boolean {
   return (Date.parse(access_expires_at ?? '') || 0) - Date.now() > day * 1000;
 }
 
-async function renewed(userId: number, contId: number): Promise<string> {
+/** Null where it has to be renewed. */
+function storedToken(signature: SignatureRow, refused?: string): string | null {
+  if (!isFresh(signature) || signature.refused_at) return null;
+  const token = readableToken(signature.access_token_enc);
+  return token === refused ? null : token;
+}
+
+/** Null for one that was encrypted under another key: the database comes from another computer. */
+function readableToken(stored: string | null): string | null {
+  try {
+    return decryptToken(stored);
+  } catch {
+    return null;
+  }
+}
+
+function isLost(signature: SignatureRow): boolean {
+  const refreshToken = readableToken(signature.refresh_token_enc);
+  return (
+    signature.refused_at !== null || refreshToken === null || (refreshToken === '' && !isFresh(signature))
+  );
+}
+
+async function renewed(userId: number, contId: number, refused?: string): Promise<string> {
   // Another caller may have renewed it since.
   const signature = await findSignature(userId, contId);
-  if (isFresh(signature)) return decryptToken(signature.access_token_enc);
-  const refreshToken = decryptToken(signature.refresh_token_enc);
+  const token = storedToken(signature, refused);
+  if (token !== null) return token;
+  const refreshToken = readableToken(signature.refresh_token_enc);
+  if (refreshToken === null) throw await lost(userId, signature);
   if (refreshToken === '') {
     throw new Error(`Tokenul semnăturii „${signature.label}" a expirat. Reconecteaz-o din pagina e-Factura.`);
   }
-  const answer = await renewTokens(refreshToken);
+  // The other companies of the same run need not ask again.
+  if (Date.now() - Date.parse(signature.refused_at ?? '') < hour) throw new LostSignature(signature);
+  const answer = await renewTokens(refreshToken).catch(async (error: unknown) => {
+    if (!(error instanceof RefusedGrant)) throw error;
+    console.error(`[eFactura] signature ${contId}:`, error.message);
+    throw await lost(userId, signature);
+  });
   try {
     await saveTokens(userId, answer, { contId });
   } catch (error) {
@@ -141,6 +210,24 @@ async function renewed(userId: number, contId: number): Promise<string> {
     );
   }
   return answer.access_token;
+}
+
+/** Notes it, and tells the user once. */
+async function lost(userId: number, signature: SignatureRow): Promise<LostSignature> {
+  const told = new LostSignature(signature);
+  await getDatabase().runTransaction(async (db) => {
+    const { changes } = await db.run(
+      // Unless the certificate has brought new tokens meanwhile.
+      "UPDATE efactura_conturi SET refused_at = ? WHERE id = ? AND COALESCE(refresh_token_enc, '') = ?",
+      [isoTime(), signature.id, signature.refresh_token_enc ?? ''],
+    );
+    if (changes === 0 || signature.refused_at) return;
+    await db.run(
+      "INSERT INTO notifications (user_id, type, title, message, link) VALUES (?, 'efactura', ?, ?, '/setari')",
+      [userId, reconnectText, `Prin semnătura „${signature.label}” nu se mai pot prelua facturi din SPV.`],
+    );
+  });
+  return told;
 }
 
 function unlessRemoved(error: unknown): void {
@@ -159,6 +246,7 @@ async function saveTokens(userId: number, answer: TokenAnswer, { contId, label }
     access_expires_at: inSeconds(answer.expires_in ?? 90 * day),
     refresh_expires_at: inSeconds(365 * day),
     cert_info: JSON.stringify(claims ?? {}),
+    refused_at: null,
     updated_at: isoTime(new Date(now)),
   };
 
@@ -174,6 +262,10 @@ async function saveTokens(userId: number, answer: TokenAnswer, { contId, label }
     await getDatabase().run(
       `UPDATE efactura_conturi SET ${changes.join(', ')} WHERE id = ? AND user_id = ?`,
       [...Object.values(tokens), id, userId],
+    );
+    await getDatabase().run(
+      'UPDATE efactura_firms SET last_sync_error = NULL WHERE user_id = ? AND last_sync_error LIKE ?',
+      [userId, `${reconnectText}%`],
     );
     return id;
   }
@@ -225,6 +317,7 @@ async function shown(row: SignatureRow): Promise<Signature> {
     connected_at,
     access_expires_at,
     refresh_expires_at,
+    lost: isLost(row),
     cert_nume: identity?.nume ?? null,
     cert_serie: serial ?? null,
     cert_emitent: identity?.emitent ?? null,

@@ -12,7 +12,7 @@ import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
 import { day, spansOf, type CoverageOfFirm } from './coverage.ts';
 import { efacturaDir } from './efacturaArchive.ts';
-import { exchangeCodeAndSave } from './signatures.ts';
+import { exchangeCodeAndSave, getConturi } from './signatures.ts';
 import {
   addFirm,
   ensureFirmsFromImports,
@@ -240,6 +240,60 @@ it('synchronises a company once for everybody who asks, and renews a signature o
     'listaMesajePaginatieFactura',
     'token',
   ]);
+});
+
+it('renews a signature once when the tax authority has ended its access early', async () => {
+  const { id, cif, cont, message } = await company();
+  await addFirm(userId, String((codes += 1)), '', cont);
+  messages = [message('a', 2), message('b', 1)];
+  const paths = () => efactura.asked.map(({ path }) => path.split('/').at(-1)?.slice(0, 5));
+  efactura.endAccess();
+  efactura.asked = [];
+  const results = await syncUser(userId);
+  expect(results).toMatchObject([{ cif, new: 2, errors: 0 }, { found: 0 }]);
+  expect(paths()).toEqual(['lista', 'token', 'lista', 'desca', 'desca', 'lista']);
+
+  // While a run goes on, too.
+  messages.push(message('c', 0.1), message('d', 0.1));
+  efactura.asked = [];
+  efactura.nextFaults = [null, 'held'];
+  const run = syncFirm(id);
+  await expect.poll(paths).toEqual(['lista', 'desca']);
+  efactura.endAccess();
+  efactura.release();
+  expect(await run).toMatchObject({ new: 2, errors: 0 });
+});
+
+it('asks for the certificate only where nothing else helps, and keeps signature, companies and archive', async () => {
+  const { cif, cont, firm } = await company();
+  const lost = async () => (await getConturi(userId)).map((signature) => signature.lost);
+  const told = async () =>
+    (await db.all('SELECT title FROM notifications WHERE user_id = ?', [userId])).map(({ title }) => title);
+  const reconnect = expect.stringMatching(/^Reconectați semnătura „/) as string;
+
+  // The sign-in is away.
+  efactura.endAccess();
+  efactura.nextFaults = [null, 'error page'];
+  expect(await syncUser(userId)).toEqual([{ cif, error: expect.stringContaining('nu răspunde (HTTP 500)') }]);
+  expect([await lost(), await told()]).toEqual([[false], []]);
+
+  efactura.endAccess({ renewals: true });
+  for (let nights = 0; nights < 2; nights += 1) {
+    expect(await syncUser(userId)).toEqual([{ cif, error: reconnect }]);
+    vi.setSystemTime(Date.now() + day);
+  }
+  expect([await lost(), await told()]).toEqual([[true], ['Reconectați semnătura']]);
+  expect(await firm()).toMatchObject({ cont_id: cont, last_sync_error: reconnect });
+  await exchangeCodeAndSave(userId, efactura.codeFor(everywhere));
+  expect([await lost(), (await firm())?.last_sync_error]).toEqual([[false], null]);
+  expect(await syncUser(userId)).toMatchObject([{ cif, errors: 0 }]);
+
+  // Restored on another computer.
+  const { tokenKey } = settings.efactura;
+  settings.efactura.tokenKey = 'another';
+  expect(await lost()).toEqual([true]);
+  expect(await syncUser(userId)).toEqual([{ cif, error: reconnect }]);
+  settings.efactura.tokenKey = tokenKey;
 });
 
 it('ends with its company, and leaves no file behind', async () => {

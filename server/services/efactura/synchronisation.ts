@@ -11,7 +11,7 @@ import { isKept } from '../books/views/record.ts';
 import { listMessages, type Message } from './anafMessages.ts';
 import { archiveNewMessages } from './archiving.ts';
 import { day, failedDownloadsOf, firstGap, spansOf, withSpan, type CoverageOfFirm } from './coverage.ts';
-import { getValidToken } from './signatures.ts';
+import { accessOf, type Access } from './signatures.ts';
 
 /** All users with a signature, side by side. */
 export async function syncAllUsers(
@@ -257,14 +257,14 @@ async function noteFailure(id: number, error: unknown): Promise<string> {
 }
 
 async function synchronise(firm: Firm, byHand: boolean, contId = firm.cont_id): Promise<FirmSync> {
-  const token = await getValidToken(firm.user_id, contId);
+  const access = await accessOf(firm.user_id, contId);
   const cif = cuiCanonic(firm.cif);
   // The tax authority refuses times after its own clock.
   const end = Date.now() - 2 * minute;
   const start = startOf(firm, end, byHand);
-  const { messages, listedTo } = await listed(token, cif, start, end);
+  const { messages, listedTo } = await listed(access, cif, start, end);
 
-  const { result, failed, failure } = await archiveNewMessages(firm, cif, messages, token);
+  const { result, failed, failure } = await archiveNewMessages(firm, cif, messages, access);
   const now = new Date();
   const covered = withSpan(spansOf(firm), [start, Math.min(listedTo, failed?.from ?? Infinity)]);
   await getDatabase().run(
@@ -294,18 +294,19 @@ function startOf(firm: Firm, end: number, byHand: boolean): number {
 }
 
 async function listed(
-  token: string,
+  access: Access,
   cif: string,
   start: number,
   end: number,
 ): Promise<{ messages: Message[]; listedTo: number }> {
+  const until = (last: number) => access((token) => listMessages(token, cif, start, last));
   try {
-    return { messages: await listMessages(token, cif, start, end), listedTo: end };
+    return { messages: await until(end), listedTo: end };
   } catch (error) {
     if (!/in viitor/i.test(messageOf(error))) throw error;
     // This computer's clock is ahead.
     const earlier = end - 15 * minute;
-    return { messages: await listMessages(token, cif, start, earlier), listedTo: earlier };
+    return { messages: await until(earlier), listedTo: earlier };
   }
 }
 
