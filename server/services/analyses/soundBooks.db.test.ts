@@ -220,6 +220,12 @@ const smallFirmsAreTold: Record<SmallFirm, Said> = {
     ],
     report: ['Pierdere netă', 'EBITDA negativ în această perioadă', 'Lichiditate bună', "Scor Altman Z' mic"],
   },
+  mover: {
+    ideas: ['Acordare tichete de masă angajaților'],
+    inspection: [],
+    prediction: ['🔴 Raport TVA deductibil / colectat — prioritate urgentă'],
+    report: ['Profitabilitate excelentă', 'Lichiditate bună'],
+  },
 };
 
 interface Said {

@@ -214,6 +214,7 @@ const smallFirmsAreTold: Record<SmallFirm, string[][]> = {
       'CNP-002 Top 3 furnizori depășesc 90% din achiziții',
     ],
   ],
+  mover: [[]],
 };
 
 describe('of small firms nothing untrue is said, though registries are asked', () => {
