@@ -77,7 +77,7 @@ async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unkn
         ...values,
         subject,
         title: !year.isFinal
-          ? text`Protocol: ${spent} RON (bază ≤ 0 până acum)`
+          ? text`Protocol: ${spent} RON (bază ≤ 0 ` + (year.isWhole ? 'până acum)' : 'în această perioadă)')
           : profitTax === 'yes'
             ? text`Protocol: ${spent} RON (bază ≤ 0 - integral nedeductibil)`
             : text`Protocol: ${spent} RON (bază ≤ 0)`,
@@ -86,7 +86,9 @@ async function verifyProtocol(run: Run, period: Period, profitTax: 'yes' | 'unkn
           markup`protocol) = ${base} RON ≤ 0, deci ` +
           (year.isFinal
             ? 'protocolul este integral nedeductibil'
-            : 'până acum protocolul nu este deductibil') +
+            : year.isWhole
+              ? 'până acum protocolul nu este deductibil'
+              : 'numai după sumele acestei perioade, protocolul nu ar fi deductibil până acum') +
           `${ifItIsPaid(profitTax)}.${year.remark}`,
       },
     });

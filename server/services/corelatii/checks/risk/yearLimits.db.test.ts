@@ -39,7 +39,11 @@ test.each<[name: string, sales: Record<number, number>, says: RegExp, spentIn?: 
   ['a year that has brought nothing', monthsOf(100), /^avertisment .*integral nedeductibil, dacă/],
   ['a year whose last month had none', monthsOf(100), /^avertisment .*integral nedeductibil, dacă/, 3],
   ['a month after one with some', { 1: 100, 2: 100 }, /^undefined$/, 1],
-  ['a month that stands alone', { 6: 100 }, /^avertisment .*până acum.*decide plafonul întregului an/],
+  [
+    'a month that stands alone',
+    { 6: 100 },
+    /^avertisment .*numai după sumele acestei perioade.*decide plafonul întregului an/,
+  ],
 ])('CDL-001 of %s', async (_name, sales, says, spentIn) => {
   expect(await protocolAfter(sales, spentIn)).toMatch(says);
 });

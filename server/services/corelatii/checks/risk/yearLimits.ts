@@ -25,6 +25,7 @@ export async function yearTurnover({ importId }: Run, { lastMonth }: Period) {
     /** What was debited, where the file adds to it or the year ends with it; else nothing new can be said of it. */
     spentOn: (...accounts: Limited[]) =>
       isFinal || moved('debit', accounts, figures.slice(-1)) > 0 ? moved('debit', accounts) : 0,
+    isWhole,
     /** The year has ended: nothing that follows can change what its limits allow. */
     isFinal,
     /** Ends what is said of a limit. */
