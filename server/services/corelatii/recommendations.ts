@@ -3,8 +3,14 @@ import type { ResultGroup } from './resultGroups.ts';
 import { findRule } from './rules/index.ts';
 
 export interface Recommendation {
-  /** The rule; null where there is advice on none. */
+  /** The rule, or those that share it; null where there is advice on none. */
   about: string | null;
+  tips: string[];
+}
+
+interface Advised {
+  code: string;
+  name: string;
   tips: string[];
 }
 
@@ -23,12 +29,21 @@ export function recommendationsFor(
         codes.size > 0 ? [...codes].map((code) => findRule(code, categorie)) : [undefined],
       ),
   );
-  const advice = [...rules].flatMap((rule) => {
+  const advised = [...rules].flatMap((rule): Advised[] => {
     // What holds for some accounts only stands with the findings, in the application.
     const tips = (rule?.tips ?? []).filter((tip) => typeof tip === 'string').map(plainAdvice);
-    return rule && tips.length > 0 ? { about: `${rule.code} — ${rule.title ?? rule.category}`, tips } : [];
+    return rule && tips.length > 0 ? [{ code: rule.code, name: rule.title ?? rule.category, tips }] : [];
   });
-  if (advice.length === rules.size) return advice;
+  // Twins, such as those of purchases and sales, share theirs.
+  const isTwinOf = (one: Advised) => (other: Advised) =>
+    one.name === other.name && one.tips.join() === other.tips.join();
+  const advice = advised
+    .filter((one, place) => advised.findIndex(isTwinOf(one)) === place)
+    .map((one) => {
+      const codes = advised.filter(isTwinOf(one)).map(({ code }) => code);
+      return { about: `${codes.join(', ')} — ${one.name}`, tips: one.tips };
+    });
+  if (advised.length === rules.size) return advice;
   return [...advice, { about: advice.length > 0 ? 'Celelalte constatări' : null, tips: [general] }];
 }
 

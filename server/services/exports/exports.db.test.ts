@@ -141,6 +141,8 @@ test('recommendations are those of the rules that reported something', () => {
   expect(inactive?.about).toBe('ANAF-001 — Verificare ANAF');
   expect(inactive?.tips).toContain('Scoateți TVA din 4426 și corectați D300 și D394 pentru luna facturii.');
   expect(advised('Verificare ANAF', 'ok', 'ANAF-001')).toEqual([]);
+  const twins = advised('TaxCode eronat', 'eroare', 'CNT-017', 'CNT-018');
+  expect(twins.map(({ about }) => about)).toEqual(['CNT-017, CNT-018 — TaxCode eronat']);
 });
 
 test('the audit report counts in words, and advises', async () => {
