@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import zlib from 'node:zlib';
 import { createFont } from 'fonteditor-core';
 import PDFDocument from 'pdfkit';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -39,6 +40,22 @@ test('the logo leaves the text cursor where it was', () => {
     'logo-onlight.png',
   ]);
   expect({ x: doc.x, y: doc.y }).toEqual(cursor);
+});
+
+test('the logo is taken apart for the first document alone', () => {
+  const takingApart = vi.spyOn(zlib, 'deflateSync');
+  const drawn = [1, 2].map(() => {
+    const doc = new PDFDocument({ compress: false });
+    logoPdf(doc, 'light', 0, 0, 100);
+    return { steps: takingApart.mock.calls.length, doc };
+  });
+  expect(drawn[1]?.steps).toBe(drawn[0]?.steps);
+  const [first, second] = drawn.map(({ doc }) => {
+    doc.end();
+    return (doc.read() as Buffer).toString('latin1').match(/\/Subtype \/Image[^]*?endstream/g);
+  });
+  expect(first).toHaveLength(2);
+  expect(second).toEqual(first);
 });
 
 test('a report goes on without a logo that is missing or broken', () => {

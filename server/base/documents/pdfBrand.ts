@@ -23,6 +23,7 @@ export function logoPdf(
   if (!existsSync(file)) return 0;
   const cursor = { x: doc.x, y: doc.y };
   try {
+    takeApartOnce(doc, file);
     doc.image(file, x, y, { width: latime });
     return latime / RAPORT_LOGO;
   } catch (error) {
@@ -32,3 +33,27 @@ export function logoPdf(
     Object.assign(doc, cursor);
   }
 }
+
+/** A picture through which shines what lies below, as the library has it; its types don't name that. */
+interface Picture {
+  splitAlphaChannel?: () => void;
+  imgData?: Uint8Array;
+  alphaChannel?: Uint8Array;
+}
+
+/** The library takes a picture apart for each document, which costs as much as drawing a page or two. */
+function takeApartOnce(doc: InstanceType<typeof PDFDocument>, file: string): void {
+  const picture = (doc as unknown as { openImage: (file: string) => Picture }).openImage(file);
+  const takeApart = picture.splitAlphaChannel;
+  if (!takeApart) return;
+  picture.splitAlphaChannel = () => {
+    if (!takenApart.has(file)) {
+      takeApart.call(picture);
+      const { imgData, alphaChannel } = picture;
+      takenApart.set(file, { imgData, alphaChannel });
+    }
+    Object.assign(picture, takenApart.get(file));
+  };
+}
+
+const takenApart = new Map<string, Picture>();
