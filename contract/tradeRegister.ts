@@ -326,7 +326,7 @@ export interface OnrcConnectedPerson {
   }[];
 }
 
-export interface OnrcAdresaRow extends FirmaBrief {
+export interface OnrcAdresaRow extends FirmaBrief, OnrcStates {
   adr_den_strada: Text;
   adr_nr_strada: Text;
   adr_bloc: Text;
@@ -334,7 +334,6 @@ export interface OnrcAdresaRow extends FirmaBrief {
   adr_etaj: Text;
   adr_apartament: Text;
   adr_sector: Text;
-  stari: OnrcState[];
   administratori: OnrcPersoana[];
   adresa_completa: string;
 }

@@ -1,10 +1,10 @@
-import {
-  isActiveCode,
-  type AdresaNivel,
-  type OnrcAdresaOptiuni,
-  type OnrcAdresaRow,
-  type OnrcFirmaRow,
-  type OnrcTopAdresa,
+import type {
+  AdresaNivel,
+  OnrcAdresaOptiuni,
+  OnrcAdresaRow,
+  OnrcFirmaRow,
+  OnrcStates,
+  OnrcTopAdresa,
 } from '../../../../contract/tradeRegister.ts';
 import { literally } from '../../../base/textSearch.ts';
 import type { Value } from '../../../config/database.ts';
@@ -103,20 +103,19 @@ export async function searchFirmeByAdresa(search: AdresaSearch): Promise<OnrcAdr
   });
 }
 
-type Found = Omit<OnrcAdresaRow, 'stari' | 'administratori' | 'adresa_completa'>;
+type Found = Omit<OnrcAdresaRow, keyof OnrcStates | 'administratori' | 'adresa_completa'>;
 
 /** Active firms first, then by name; without those that have moved away. */
 async function enrichFirmeAdresaRows(found: Found[]): Promise<OnrcAdresaRow[]> {
   const firms = await onlyCurrent(found);
   const people = await readPersons([...new Set(firms.map((firm) => firm.cod_inmatriculare))]);
-  const isActive = ({ stari }: OnrcAdresaRow) => Number(stari.some(({ cod }) => isActiveCode(cod)));
   return firms
     .map((firm) => ({
       ...firm,
       administratori: people.get(firm.cod_inmatriculare) ?? [],
       adresa_completa: wholeAddress(firm),
     }))
-    .sort((a, b) => isActive(b) - isActive(a) || a.denumire.localeCompare(b.denumire, 'ro'));
+    .sort((a, b) => Number(b.is_active) - Number(a.is_active) || a.denumire.localeCompare(b.denumire, 'ro'));
 }
 
 function wholeAddress(firm: Found): string {
