@@ -554,12 +554,18 @@ describe('a sound case is no finding, its wrong twin is one', () => {
         for (const amount of [5000, -5000, 5000]) file.post([debit('627', amount), credit('5121', amount)]);
       },
     },
-    {
-      rule: 'CNT-019',
+    ...(
+      [
+        ['CNT-019', -1],
+        ['CNT-003', 1],
+        ['CHV-002', 1],
+      ] as const
+    ).map(([rule, amount]) => ({
+      rule,
       name: 'an invoice is rounded to whole bani',
-      sound: (file) => invoiceWith(file, { account_id: '758', amount: -0.03 }),
-      wrong: (file) => invoiceWith(file, { account_id: '758', amount: -1 }),
-    },
+      sound: (file: AuditFile) => invoiceWith(file, { account_id: '758', amount: amount * 0.03 }),
+      wrong: (file: AuditFile) => invoiceWith(file, { account_id: '758', amount }),
+    })),
     {
       rule: 'CNT-013',
       name: 'a debt in euro is settled at the rate of the day',

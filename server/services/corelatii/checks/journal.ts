@@ -210,7 +210,8 @@ export async function verifyJournalTotals(run: Run): Promise<void> {
  * CHV-001 and CHV-002: expenses are credited and revenues debited to close them into account 121, in the
  * same transaction of the same journal, which may post no more than their difference there; or to correct an
  * invoice, to leave them to later months, because something comes back to the stock, because somebody gets his
- * money back, to take out the VAT that they were booked with, or because less tax is due.
+ * money back, to take out the VAT that they were booked with, or because less tax is due. What an invoice is rounded by may
+ * stand on either side.
  */
 export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<void> {
   const { lines, closed } = await closingLines(run);
@@ -218,7 +219,7 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
     const { rule, title, side, accounts, except, corrects } = closing;
     const open = lines.filter(
       (line) =>
-        line[side] > 0 &&
+        line[side] >= 1 &&
         line.account_id.startsWith(accounts) &&
         !startsWithAny(line.account_id, except) &&
         !closed.has(transactionKey(line)),

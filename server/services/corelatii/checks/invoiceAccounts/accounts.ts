@@ -87,11 +87,15 @@ export const accountNotPartners: LineRule = {
   allClear: { details: 'Nicio linie de factură nu are contul identic cu cel al furnizorului/clientului' },
 };
 
+/** Below a leu, a line tells what its invoice is rounded by: that may be a revenue or an expense. */
+const isItem = 'ABS(line.amount) >= 1';
+
 /** A purchase does not debit revenues. */
 export const noRevenueDebited: LineRule = {
   rule: invoiceAccountRules['CNT-003'],
   purchases: {
-    where: `${prefixCondition('line.account_id', ['7'])} AND debit_credit_indicator = 'D' AND amount > 0`,
+    where: `${prefixCondition('line.account_id', ['7'])} AND debit_credit_indicator = 'D' AND amount > 0
+      AND ${isItem}`,
     once: [...nameOfInvoice, 'line_number', 'account_id', 'amount'],
     finding: (line) => ({
       title: text`Cont venit pe fact. cumpărare: ${line.invoice_no}`,
@@ -104,11 +108,12 @@ export const noRevenueDebited: LineRule = {
     }),
   },
   allClear: {
-    details: 'Nicio linie de factură cumpărare nu are o sumă peste 0 pe debitul unui cont de venit (cls 7)',
+    details:
+      'Nicio linie de factură cumpărare nu are un leu sau mai mult pe debitul unui cont de venit (cls 7)',
   },
 };
 
-/** Purchases are no revenues and sales no expenses; discounts may be, and what an invoice is rounded by. */
+/** Purchases are no revenues and sales no expenses; discounts may be. */
 export const revenueOrExpense: LineRule = {
   rule: invoiceAccountRules['CNT-019'],
   purchases: noItems({
@@ -143,7 +148,7 @@ interface Items {
 
 function noItems({ prefix, except, kind, document, right }: Items): Objection<InvoiceLine> {
   return {
-    where: `ABS(line.amount) >= 1 AND ${prefixCondition('line.account_id', [prefix])}
+    where: `${isItem} AND ${prefixCondition('line.account_id', [prefix])}
       AND NOT ${prefixCondition('line.account_id', except)}`,
     once: [...nameOfInvoice, 'account_id', 'description', 'amount'],
     finding: (line) => ({

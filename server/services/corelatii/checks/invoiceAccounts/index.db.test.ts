@@ -35,7 +35,7 @@ describe('the rows of a file', () => {
     [
       'CNT-003',
       'Niciun cont de venit pe facturi cumpărare (debit)',
-      'Nicio linie de factură cumpărare nu are o sumă peste 0 pe debitul unui cont de venit (cls 7)',
+      'Nicio linie de factură cumpărare nu are un leu sau mai mult pe debitul unui cont de venit (cls 7)',
     ],
     [
       'CNT-004',
