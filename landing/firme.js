@@ -140,7 +140,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
         ['Nr. Reg. Comerțului', current ? [current.cod_inmatriculare, current.data_inmatriculare && `din ${day(current.data_inmatriculare)}`].filter(Boolean).join(', ') : general.nrRegCom],
         ['Sediu social', current?.adresa_completa || general.adresa],
         ['Formă juridică', current?.forma_juridica || general.forma_juridica],
-        ['Înregistrări anterioare', firm.history.filter((one) => one.id !== current?.id).map((one) => `${one.cod_inmatriculare}, ${place({ localitate: one.adr_localitate, judet: one.adr_judet })}`)],
+        ['Alte înregistrări', firm.history.filter((one) => one.id !== current?.id).map((one) => `${one.cod_inmatriculare}, ${place({ localitate: one.adr_localitate, judet: one.adr_judet })}`)],
         ['Perioadă TVA', vat(anaf)],
         ['Reprezentanți', people.map(({ name, role }) => name + (role ? ` (${role})` : ''))],
         ['Activități autorizate', firm.caen.map((one) => `${one.cod_caen} ${one.denumire_caen ?? ''}`)],

@@ -11,6 +11,7 @@ import { startTradeRegister } from '../../../../../test/setup/tradeRegister.ts';
 import { romanianDate } from '../../../../../contract/calendar.ts';
 import { getDatabase } from '../../../../config/database.ts';
 import { settings } from '../../../../config/settings.ts';
+import { getOnrcPool } from '../../../../config/tradeRegister.ts';
 import { migrate } from '../../../../migrate/index.ts';
 import { startRun } from '../../run.ts';
 import type { Check } from '../../runOrder.ts';
@@ -230,6 +231,29 @@ describe('the trade register', () => {
           '1 partener în insolvență/reorganizare.',
       ],
     ]);
+  });
+
+  test('lets a partner move to another county', async () => {
+    const pool = getOnrcPool();
+    const [{ number } = {}] = await pool.all<{ number: string }>(
+      'SELECT cod_inmatriculare AS number FROM onrc_firme WHERE cui = ?',
+      [codeOf(sound)],
+    );
+    const become = async (...states: number[]) => {
+      await pool.run('DELETE FROM onrc_stari_firma WHERE cod_inmatriculare = ?', [number ?? '']);
+      for (const state of states) {
+        await pool.run('INSERT INTO onrc_stari_firma (cod_inmatriculare, cod) VALUES (?, ?)', [
+          number ?? '',
+          state,
+        ]);
+      }
+    };
+    const rules = async () => (await said([verifyOnrcPartners], dealing([sound]))).map(([rule]) => rule);
+    await become(1053, 1084);
+    expect(await rules()).toEqual(['ONRC-SUM']);
+    await become(1053, 1084, 1107);
+    expect(await rules()).toEqual(['ONRC-002I', 'ONRC-SUM']);
+    await become(1048);
   });
 
   test('need not know associations and VAT payers, and nobody is accused while nobody answers', async () => {
