@@ -190,11 +190,6 @@ export const ordinaryVatCodes: readonly TaxCode[] = [...taxCodes.values()].filte
   /^(Achiziții|Livrări) de bunuri și servicii taxabile, \d+%$/.test(name),
 );
 
-/** Domestic purchases on which the buyer owes the VAT, deductible in full. */
-export const reverseChargeCodes: readonly TaxCode[] = [...taxCodes.values()].filter(({ name }) =>
-  /^Achiziții interne cu taxare inversă, \d+%$/.test(name),
-);
-
 /** Those of new sales, whatever their rate: corrections and special cases have others. */
 export const newSaleCodes: readonly TaxCode[] = [...taxCodes.values()].filter(
   ({ kind, name }) =>

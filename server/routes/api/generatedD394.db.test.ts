@@ -13,6 +13,7 @@ import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
+import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
 import { compareDeclarationWithSaft } from '../../services/declarations/declarationComparison.ts';
 
 const db = getDatabase();
@@ -367,9 +368,22 @@ test('VAT without a tax code counts at the rate that it shows', async () => {
     one.purchase({ supplier, ...invoiced(['371', 4000, 0], ['4426', 360, 0]) });
     one.purchase({ supplier: 'Hotel am Markt GmbH', ...invoiced(['625', 600, 42]) });
     // What the buyer owes he collects, too.
-    const scrap = invoiced(['301', 900, 171]).lines.map((line) => ({ ...line, description: 'Fier vechi' }));
-    const entry = [debit('301', 900), debit('4426', 171), credit('4427', 171), credit('401', 900)];
-    one.purchase({ supplier, lines: scrap, entry });
+    const [scrap, wheat] = invoiced(['301', 900, 171], ['301', 200, 18]).lines;
+    one.purchase({
+      supplier,
+      lines: [
+        { ...scrap!, description: 'Fier vechi' },
+        { ...wheat!, description: 'Grâu' },
+      ],
+      entry: [debit('301', 1100), debit('4426', 189), credit('4427', 189), credit('401', 1100)],
+    });
+    // The supplier has written none.
+    const laptop = invoiced(['303', 600, 0]).lines.map((line) => ({ ...line, description: 'Laptop' }));
+    const owed = [debit('303', 600), debit('4426', 54), credit('4427', 54), credit('401', 600)];
+    one.purchase({ supplier, lines: laptop, entry: owed });
+    // He is on cash VAT.
+    const waiting = [debit('371', 500), debit('4428', 95), credit('401', 595)];
+    one.purchase({ supplier, ...invoiced(['371', 500, 95]), entry: waiting });
     one.sale({ customer: 'Client Plătitor SRL', ...invoiced(['704', -50, -12]) });
     one.sale({ customer: 'Alpen Handel GmbH', ...invoiced(['704', 700, 133]) });
     one.sale({ customer: 'Alpen Handel GmbH', ...invoiced(['707', 800, 0]) });
@@ -377,19 +391,26 @@ test('VAT without a tax code counts at the rate that it shows', async () => {
   const { importId } = await importFixture(db, file, { userId });
   const { operations, leftOut } = await previewOf(importId);
   expect(
-    operations.map(({ denP, tip, cota, nrFact, baza, tva }) => [denP, tip, cota, nrFact, baza, tva]),
+    operations.map(({ denP, tip, cota, nrFact, baza, tva, bunuri = [] }) => [
+      ...[denP, tip, cota, nrFact, baza, tva],
+      ...bunuri.map(({ codPR }) => codPR),
+    ]),
   ).toEqual([
     ['Anticariat Alt SRL', 'A', 19, 2, 2100, 399],
-    ['Anticariat Alt SRL', 'C', 19, 1, 900, 171],
+    ['Anticariat Alt SRL', 'C', 19, 1, 900, 171, '22'],
+    ['Anticariat Alt SRL', 'AI', 19, 1, 500, 95],
     ['Anticariat Alt SRL', 'A', 9, 1, 4200, 378],
+    ['Anticariat Alt SRL', 'C', 9, 1, 800, 72, '1001', '31'],
     ['Alpen Handel GmbH', 'L', 19, 1, 700, 133],
     ['Client Plătitor SRL', 'L', 24, 1, -50, -12],
   ]);
-  expect(leftOut.map(({ denP, baza }) => [denP, baza])).toEqual([
-    ['Alpen Handel GmbH', 800],
-    ['Anticariat Alt SRL', 5],
-    ['Hotel am Markt GmbH', 600],
+  expect(leftOut.map(({ denP, motiv, baza }) => [denP, motiv, baza])).toEqual([
+    ['Alpen Handel GmbH', 'ue', 800],
+    ['Anticariat Alt SRL', 'scutite', 5],
+    ['Hotel am Markt GmbH', 'altStat', 600],
   ]);
+  const { operations: withUnion } = await generateD390FromSaft(importId);
+  expect(withUnion.map(({ denO, baza }) => [denO, baza])).toEqual([['Alpen Handel GmbH', 800]]);
   expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
 });
 

@@ -46,7 +46,12 @@ export async function vatOfInvoices(
   return [...found.values()];
 }
 
-type VatOfGroup = Record<InvoiceKind, Omit<BookedVat, 'partner'>>;
+export interface VatOfGroup extends Record<InvoiceKind, Omit<BookedVat, 'partner'>> {
+  /** What is collected as it is deducted: the buyer owes it. */
+  reversed: number;
+  /** Whether some waits for its payment, on 4428. */
+  isWaiting: boolean;
+}
 
 /**
  * By the group of the entries that post the same invoices. Sales and purchases ask for the same journal: it is read once
@@ -64,16 +69,16 @@ type VatLines = Turnover & { count: number };
 
 async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOfGroup>> {
   const entries = new Map<number, Partial<Record<'4426' | '4427', VatLines>>>();
-  const settling = new Set<number>();
+  const [settling, waiting] = [new Set<number>(), new Set<number>()];
   // Most entries have one such line: adding them up here is quicker than sorting them there.
   for await (const lines of books.slices<Turnover & { entry: number; account: string }>({
     select: 'tranzactie_id AS entry, account_id AS account, debit_amount AS debit, credit_amount AS credit',
     from: 'transaction_lines',
-    where: `${prefixCondition('line.account_id', ['4426', '4427'])} OR ${settlesVat}`,
+    where: `${prefixCondition('line.account_id', ['4426', '4427', '4428'])} OR ${settlesVat}`,
   })) {
     for (const { entry, account, debit, credit } of lines) {
       if (!startsWithAny(account, ['4426', '4427'])) {
-        settling.add(entry);
+        (account.startsWith('4428') ? waiting : settling).add(entry);
         continue;
       }
       let known = entries.get(entry);
@@ -86,10 +91,19 @@ async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOf
   const { groupOf } = await books.postedInvoices();
   const owedByBuyer = await books.vatOwedByBuyer();
   const groups = new Map<number, VatOfGroup>();
-  for (const [entry, { 4426: deducted, 4427: collected }] of entries) {
+  const groupWith = (entry: number) => {
     const group = groupOf(entry);
     let sum = groups.get(group);
-    if (!sum) groups.set(group, (sum = { purchase: { count: 0, vat: 0 }, sales: { count: 0, vat: 0 } }));
+    if (!sum) {
+      const none = { count: 0, vat: 0 };
+      sum = { purchase: { ...none }, sales: { ...none }, reversed: 0, isWaiting: false };
+      groups.set(group, sum);
+    }
+    return sum;
+  };
+  for (const entry of waiting) groupWith(entry).isWaiting = true;
+  for (const [entry, { 4426: deducted, 4427: collected }] of entries) {
+    const sum = groupWith(entry);
     // A credit note may stand on the opposite side, and so does what is settled.
     const opposite = settling.has(entry) ? 0 : -1;
     const due = collected ? collected.credit || opposite * collected.debit : 0;
@@ -99,6 +113,10 @@ async function readVatOfEntries(books: Books): Promise<ReadonlyMap<number, VatOf
     }
     sum.sales.count += collected?.count ?? 0;
     sum.sales.vat += due;
+  }
+  for (const sum of groups.values()) {
+    const isReversed = sum.sales.count > 0 && Math.abs(sum.purchase.vat - sum.sales.vat) < 0.02;
+    if (isReversed) sum.reversed = sum.purchase.vat;
   }
   // A program may write sales of the same day into the entry: only what these purchases owe is taken off.
   for (const [group, vat] of owedByBuyer) {

@@ -12,7 +12,7 @@ import { hasVat } from '../../../contract/d394Form.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
-import { groupedBy } from '../../utils/lists.ts';
+import { groupedBy, placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
@@ -25,6 +25,7 @@ import { uploadedOperations } from './declaredOperations.ts';
 import { vatOfEntries, vatOfInvoices } from './bookedVat.ts';
 import { bookedTypes, domesticTrade, scopeOfDeclaration, type DomesticSum } from './domesticTrade.ts';
 import { isImportOnCashVat } from './storedComparisons.ts';
+import { withoutCode } from './uncodedVat.ts';
 
 /** Five totals of a declaration beside those of an import, and both by VAT rate. */
 export async function correlateD394Saft(d394Id: number, saftId: number): Promise<D394CorrelationResult> {
@@ -115,11 +116,12 @@ async function compareDomesticTrade(
   };
 }
 
-/** The VAT of some purchases, of a car for example, is an expense in whole or in part. */
+/** The VAT of some purchases, of a car for example, is an expense in whole or in part. Without a code nothing tells it. */
 async function hasLimitedDeduction({ importId }: Books): Promise<boolean> {
   const isLimited = prefixCondition('tax_code', ['32', '33', '34', '35', '36', '37', '39']);
-  const sql = `SELECT id FROM purchase_invoice_lines WHERE import_id = ? AND ${isLimited} LIMIT 1`;
-  return (await getDatabase().get(sql, [importId])) !== null;
+  const isUntold = `tax_code IN (${placeholders(withoutCode)}) AND tax_amount <> 0`;
+  const sql = `SELECT id FROM purchase_invoice_lines WHERE import_id = ? AND (${isLimited} OR ${isUntold}) LIMIT 1`;
+  return (await getDatabase().get(sql, [importId, ...withoutCode])) !== null;
 }
 
 /** A D390 has the trade with the Union, without VAT. */

@@ -2,7 +2,7 @@ import { codPRsOf, type CodPR, type D394PartnerKind } from '../../../contract/d3
 import type { D394Goods, D394Operation } from '../../../contract/generatedDeclarations.ts';
 import { plainText } from '../../../contract/searchText.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
-import { groupedBy } from '../../utils/lists.ts';
+import { addTo, groupedBy } from '../../utils/lists.ts';
 import { sumOf } from '../../utils/money.ts';
 import { soldLines, type Books, type InvoiceKind } from '../books/index.ts';
 import type { InvoicedPart } from './d394InvoiceCounts.ts';
@@ -27,19 +27,22 @@ export async function goodsOf(
   { activity = '', choices }: Known,
 ): Promise<Map<string, D394Goods[]>> {
   if (rows.length === 0) return new Map();
-  const rowOf = new Map<string, Row>();
+  const rowsOf = new Map<string, Row[]>();
   const codes = new Set<string>();
   for (const row of rows) {
     for (const { code, invoices } of row.parts) {
       const written = writtenCode(code);
       for (const one of written ? [written] : withoutCode) codes.add(one);
-      for (const invoice of invoices) rowOf.set(`${invoice} ${written}`, row);
+      for (const invoice of invoices) addTo(rowsOf, `${invoice} ${written}`, row);
     }
   }
   const found: (Line & { row: Row })[] = [];
   for await (const lines of soldLines(books.importId, kind, { taxCodes: [...codes] })) {
     for (const { invoice, tax_code, description, account, amount, vat } of lines) {
-      const row = rowOf.get(`${invoice} ${writtenCode(tax_code)}`);
+      // Without a code a line tells by its VAT at which rate it is declared.
+      const distance = ({ cota }: Row) => Math.abs(vat - (amount * cota) / 100);
+      const rowsOfLine = rowsOf.get(`${invoice} ${writtenCode(tax_code)}`) ?? [];
+      const [row] = rowsOfLine.toSorted((one, other) => distance(one) - distance(other));
       if (!row) continue;
       const codPR = proposedGoods(row.tip_partener, { description, account });
       found.push({ row, codPR, invoice, text: decodeXmlReferences(description ?? ''), amount, vat });

@@ -1,11 +1,11 @@
 import { vatRates, vatRatesOn } from '../../data/legalLimits.ts';
-import { ordinaryVatCodes, reverseChargeCodes } from '../../data/taxCodes.ts';
+import { taxCodes } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { addTo, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { invoiceTables, soldLines, type Books, type InvoiceKind } from '../books/index.ts';
 import { partnersOf } from './bookedPartners.ts';
-import { vatOfEntries } from './bookedVat.ts';
+import { vatOfEntries, type VatOfGroup } from './bookedVat.ts';
 
 /*
  * Some programs write the VAT of an invoice and no tax code. Its rate then follows from the amounts, and stands in place of
@@ -40,33 +40,42 @@ export async function withRates(
 export const withoutCode: readonly string[] = ['', '0', '000000'];
 
 /**
- * What stands in place of the code: "TVA 19", or "TVA ?" where the amounts fit no rate; "TVA invers 19" where the buyer
- * owes it.
+ * What stands in place of the code begins so, and ends with the rate, or "?" where the amounts fit none. Codes of such
+ * trade are named as follows.
  */
-const codeOfRate = (rate: number | null, isReversed = false) =>
-  rate === null ? unknownRate : `${isReversed ? reversed : charged}${rate}`;
+const trades = {
+  charged: ['TVA ', 'bunuri și servicii taxabile'],
+  /** The buyer owes it. */
+  reversed: ['TVA invers ', 'interne cu taxare inversă'],
+  duePaid: ['TVA la încasare ', 'cu TVA la încasare'],
+} as const;
 
-const [charged, reversed] = ['TVA ', 'TVA invers '];
-export const unknownRate = 'TVA ?';
+const codeOf = (trade: keyof typeof trades, rate: number | null) => trades[trade][0] + (rate ?? '?');
+
+export const unknownRate = codeOf('charged', null);
+
+/** VAT of another state. */
+export const foreignVat = 'TVA străină';
 
 /** The rate that stands in place of a code, 0 for an unknown one; null for a code of the file. */
 export function rateInPlaceOf(code: string): number | null {
-  if (!code.startsWith(charged)) return null;
+  if (!code.startsWith(trades.charged[0])) return null;
   return Number(code.split(' ').at(-1)) || 0;
 }
 
-export const isReversedInPlace = (code: string) => code.startsWith(reversed);
+export const isReversedInPlace = (code: string) => code.startsWith(trades.reversed[0]);
+export const isDuePaidInPlace = (code: string) => code.startsWith(trades.duePaid[0]);
+
+/** The usual code of such trade at such a rate; null where there is none. */
+export function usualCodeOf(kind: InvoiceKind, code: string): string | null {
+  const [, name] = Object.values(trades).findLast(([start]) => code.startsWith(start)) ?? [];
+  const ending = `${name}, ${rateInPlaceOf(code)}%`;
+  return [...taxCodes.values()].find((one) => one.kind === kind && one.name.endsWith(ending))?.code ?? null;
+}
 
 /** The code as the file has it; "" for all that stands for none. */
 export const writtenCode = (code: string) =>
   withoutCode.includes(code) || rateInPlaceOf(code) !== null ? '' : code;
-
-/** The code of the usual trade that bears the VAT in whose place this one stands; null where there is none. */
-export function usualCodeOf(kind: InvoiceKind, code: string): string | null {
-  const usual = isReversedInPlace(code) ? reverseChargeCodes : ordinaryVatCodes;
-  const rate = rateInPlaceOf(code);
-  return usual.find((one) => one.kind === kind && one.rate === rate)?.code ?? null;
-}
 
 type Uncoded = ReadonlyMap<number, readonly CodedSum[]>;
 
@@ -86,49 +95,62 @@ interface Invoice extends CodedSum {
 
 async function readUncodedVat(books: Books, kind: InvoiceKind): Promise<Uncoded> {
   const partnerOf = await partnersOf(books, kind);
-  const invoices = new Map<number, Invoice>();
   const codes = withoutCode.map((code) => `'${code}'`).join(', ');
-  for await (const rows of books[kind === 'sales' ? 'sales' : 'purchases'].slices<Invoice>({
-    select: `line.invoice_id AS invoice, MAX(COALESCE(invoice.${invoiceTables[kind].partner}, '')) AS partner,
-      MAX(COALESCE(invoice.invoice_date, '')) AS day, SUM(line.base) AS base, SUM(line.vat) AS vat`,
-    where: `line.tax_code IN (${codes})`,
-    groupBy: 'line.invoice_id',
-    having: 'SUM(ABS(line.vat)) >= 0.005',
-  })) {
-    for (const row of rows) {
-      // Who has no company code here charges the VAT of another state.
-      const isVatHere = kind === 'sales' || partnerOf(row.partner).filedCode()?.of === 'company';
-      if (isVatHere) invoices.set(row.invoice, row);
+  const invoices = (having: string) =>
+    books[kind === 'sales' ? 'sales' : 'purchases'].slices<Invoice>({
+      select: `line.invoice_id AS invoice, MAX(COALESCE(invoice.${invoiceTables[kind].partner}, '')) AS partner,
+        MAX(COALESCE(invoice.invoice_date, '')) AS day, SUM(line.base) AS base, SUM(line.vat) AS vat`,
+      where: `line.tax_code IN (${codes})`,
+      groupBy: 'line.invoice_id',
+      having,
+    });
+  const withVat: Invoice[] = [];
+  for await (const rows of invoices('SUM(ABS(line.vat)) >= 0.005')) withVat.push(...rows);
+  const parts = new Map<number, readonly CodedSum[]>();
+  if (withVat.length === 0) return parts;
+  const { groups } = await books.postedInvoices();
+  const booked = await vatOfEntries(books);
+  const entryOf = ({ invoice }: Invoice) => booked.get(groups[kind].get(invoice) ?? 0);
+  const isFromFirm = ({ partner }: Invoice) => partnerOf(partner).filedCode()?.of === 'company';
+
+  const charged = new Map<number, Charged>();
+  for (const one of withVat) {
+    const trade = tradeOf(kind, entryOf(one));
+    if (kind === 'sales' || isFromFirm(one)) charged.set(one.invoice, { ...one, trade });
+    // Who has no company code here charges the VAT of another state.
+    else if (trade !== 'reversed' && !partnerOf(one.partner).isRomanian()) {
+      parts.set(one.invoice, [{ ...one, code: foreignVat }]);
     }
   }
-  if (invoices.size === 0) return new Map();
+  if (kind === 'purchase') {
+    // What the buyer owes his supplier may have left out: the journal has it.
+    for await (const rows of invoices('SUM(ABS(line.vat)) < 0.005')) {
+      for (const one of rows) {
+        const vat = entryOf(one)?.reversed;
+        const rate = vat && isFromFirm(one) ? rateShown({ base: one.base, vat }, one.day) : null;
+        if (vat && rate) parts.set(one.invoice, [{ ...one, vat, code: codeOf('reversed', rate) }]);
+      }
+    }
+  }
   const lines = new Map<number, Amounts[]>();
   for await (const some of soldLines(books.importId, kind, { taxCodes: withoutCode })) {
     for (const { invoice, amount, vat } of some) {
-      if (invoice !== null && invoices.has(invoice)) addTo(lines, invoice, { base: amount, vat });
+      if (invoice !== null && charged.has(invoice)) addTo(lines, invoice, { base: amount, vat });
     }
   }
-  const { groups } = await books.postedInvoices();
-  const booked = await vatOfEntries(books);
-  /** The buyer collects what he deducts. */
-  const isReversed = (id: number) => {
-    const vat = kind === 'purchase' && booked.get(groups.purchase.get(id) ?? 0);
-    return vat && vat.sales.count > 0 && Math.abs(vat.purchase.vat - vat.sales.vat) < 0.02;
-  };
-  const parts = new Map<number, CodedSum[]>();
-  for (const some of slicesOf([...invoices], 5000)) {
-    for (const [id, invoice] of some) {
-      const found = partsOf(invoice, lines.get(id) ?? []);
-      parts.set(id, isReversed(id) ? found.map(reversedPart) : found);
-    }
+  for (const some of slicesOf([...charged], 5000)) {
+    for (const [id, invoice] of some) parts.set(id, partsOf(invoice, lines.get(id) ?? []));
     await turnOfEventLoop();
   }
   return parts;
 }
 
-function reversedPart({ code, ...part }: CodedSum): CodedSum {
-  const rate = rateInPlaceOf(code);
-  return { ...part, code: rate ? codeOfRate(rate, true) : code };
+type Charged = Invoice & { trade: keyof typeof trades };
+
+/** How the VAT of invoices is due, as their entries tell it. */
+function tradeOf(kind: InvoiceKind, entry: VatOfGroup | undefined): keyof typeof trades {
+  if (kind === 'purchase' && entry?.reversed) return 'reversed';
+  return entry?.isWaiting && entry[kind].count === 0 ? 'duePaid' : 'charged';
 }
 
 interface Amounts {
@@ -137,13 +159,15 @@ interface Amounts {
 }
 
 /** Line by line where each tells its rate; else the invoice tells one for all of them. */
-function partsOf({ invoice, day, base, vat }: Invoice, lines: Amounts[]): CodedSum[] {
+function partsOf({ invoice, day, base, vat, trade }: Charged, lines: Amounts[]): CodedSum[] {
   const byCode = new Map<string, Amounts[]>();
-  for (const line of lines) {
-    addTo(byCode, round2(line.vat) === 0 ? '000000' : codeOfRate(rateShown(line, day)), line);
-  }
+  const codeShown = (amounts: Amounts) => {
+    const rate = rateShown(amounts, day);
+    return rate === null ? unknownRate : codeOf(trade, rate);
+  };
+  for (const line of lines) addTo(byCode, round2(line.vat) === 0 ? '000000' : codeShown(line), line);
   const isTold = [...byCode.keys()].some((code) => rateInPlaceOf(code)) && !byCode.has(unknownRate);
-  if (!isTold) return [{ invoice, code: codeOfRate(rateShown({ base, vat }, day)), base, vat }];
+  if (!isTold) return [{ invoice, code: codeShown({ base, vat }), base, vat }];
   return Array.from(byCode, ([code, those]) => ({
     invoice,
     code,
