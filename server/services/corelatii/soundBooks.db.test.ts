@@ -6,6 +6,7 @@ import {
   emptyBooks,
   numberByJournal,
   type AuditFile,
+  type InvoicedLine,
 } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile, soundMonths } from '../../../test/fixtures/soundBooks/index.ts';
@@ -261,6 +262,13 @@ function rentFrom(file: AuditFile, rents: Record<string, number>): void {
   }
 }
 
+/** Beside a salary of 5000 lei, too. */
+function letByCompany(file: AuditFile, tax_code: string, ...vat: InvoicedLine[]) {
+  file.post([debit('641', 5000), credit('421', 5000)]);
+  const lines = [{ account_id: '612', amount: 3000, tax_code, tax_amount: 0 }, ...vat];
+  file.purchase({ supplier: 'Papetărie SRL', lines });
+}
+
 function withoutCapital(file: AuditFile, company_name: string): void {
   Object.assign(file.header, { company_name });
   file.account('1012', { opening_credit_balance: 0 });
@@ -475,6 +483,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
         for (const rent of [3000, 2600]) file.post([debit('612', rent), credit(account, rent)]);
       },
     })),
+    {
+      rule: 'CIP-001',
+      name: 'a company lets the premises, and its invoice has the VAT on a line of its own',
+      sound: (file) => letByCompany(file, '301104', { account_id: '4426', amount: 570, tax_amount: 0 }),
+      wrong: (file) => letByCompany(file, '000000'),
+    },
     {
       rule: 'ALR-011',
       name: 'a lease begins, or is valued anew',

@@ -1,8 +1,8 @@
+import { taxCodes } from '../../../../data/taxCodes.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
   groupedBy,
-  invoiceKinds,
   markup,
   optional,
   percent,
@@ -250,19 +250,26 @@ async function letByCompanies({ books, db, importId }: Run): Promise<number> {
   );
   const identityOf = (own?.type?.trim() ?? '') in withoutVat ? await books.suppliers.identities() : null;
   let rent = 0;
-  for await (const sums of books.slices<{ supplier: string | null; amount: number; taxed: number }>({
-    select: `invoice.supplier_id AS supplier, SUM(line.amount) AS amount,
-      SUM(CASE WHEN line.tax_amount <> 0 THEN line.amount ELSE 0 END) AS taxed`,
-    from: 'purchase_invoice_lines',
-    join: invoiceKinds.purchase.ofLine,
+  for await (const sums of books.purchases.slices<Rent>({
+    select:
+      'invoice.supplier_id AS supplier, line.tax_code, SUM(line.base) AS amount, SUM(ABS(line.vat)) AS vat',
     where: prefixCondition('line.account_id', ['612']),
-    groupBy: 'invoice.supplier_id',
+    groupBy: 'invoice.supplier_id, line.tax_code',
   })) {
-    for (const { supplier, amount, taxed } of sums) {
-      rent += identityOf?.(supplier ?? '').isCompany ? amount : taxed;
+    for (const { supplier, tax_code, amount, vat } of sums) {
+      // Some programs write the VAT of an invoice as a line of its own.
+      const isTaxed = vat > 0 || (taxCodes.get(tax_code)?.rate ?? 0) > 0;
+      if (isTaxed || identityOf?.(supplier ?? '').isCompany) rent += amount;
     }
   }
   return rent;
+}
+
+interface Rent {
+  supplier: string | null;
+  tax_code: string;
+  amount: number;
+  vat: number;
 }
 
 /** CIP-003 */
