@@ -117,6 +117,7 @@ export const leftOutLabels = {
   codUe: 'Cod intracomunitar, partener din afara UE',
   import: 'Importuri și exporturi',
   altStat: 'Impozitate în afara României',
+  faraCod: 'TVA de la cine nu are un cod fiscal românesc valid',
   neinregistrat: 'Din zile fără înregistrare în scopuri de TVA',
   faraCota: 'TVA care nu corespunde niciunei cote',
 } as const;

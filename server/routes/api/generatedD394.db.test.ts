@@ -354,6 +354,7 @@ test('VAT without a tax code counts at the rate that it shows', async () => {
       tax_registration_number: '',
       address_country: 'DE',
     });
+    one.supplier('Biroul Vamal Otopeni', { registration_number: '0400000033', tax_registration_number: '' });
     one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
     one.customer('Alpen Handel GmbH', {
       registration_number: '01DE129273398',
@@ -367,6 +368,7 @@ test('VAT without a tax code counts at the rate that it shows', async () => {
     one.purchase({ supplier, ...invoiced(['371', 1000, 0], ['371', 1000, 380]) });
     one.purchase({ supplier, ...invoiced(['371', 4000, 0], ['4426', 360, 0]) });
     one.purchase({ supplier: 'Hotel am Markt GmbH', ...invoiced(['625', 600, 42]) });
+    one.purchase({ supplier: 'Biroul Vamal Otopeni', ...invoiced(['371', 300, 1957]) });
     // What the buyer owes he collects, too.
     const [scrap, wheat] = invoiced(['301', 900, 171], ['301', 200, 18]).lines;
     one.purchase({
@@ -407,6 +409,7 @@ test('VAT without a tax code counts at the rate that it shows', async () => {
   expect(leftOut.map(({ denP, motiv, baza }) => [denP, motiv, baza])).toEqual([
     ['Alpen Handel GmbH', 'ue', 800],
     ['Anticariat Alt SRL', 'scutite', 5],
+    ['Biroul Vamal Otopeni', 'faraCod', 300],
     ['Hotel am Markt GmbH', 'altStat', 600],
   ]);
   const { operations: withUnion } = await generateD390FromSaft(importId);

@@ -15,7 +15,7 @@ import { lei } from './declarationXml.ts';
 import { invoicedTrade, type InvoicedTrade } from './domesticTrade.ts';
 import { formPartnersOf, type FormPartner } from './formPartners.ts';
 import { paysVatOn, registrationsOn } from './registeredPartners.ts';
-import { foreignVat, unknownRate } from './uncodedVat.ts';
+import { strangeVat, unknownRate } from './uncodedVat.ts';
 
 /** Turns an import's trade into the rows of a D394: who the partners are, and what has a place in the form. */
 
@@ -346,7 +346,8 @@ function reasonOf(one: Traded): D394LeftOut['motiv'] {
   if (code === unknownRate) return 'faraCota';
   // Services that are exempt where they are taxed have no place in the D390 either.
   if (/^(3\d8303|310306)$/.test(code)) return 'scutite';
-  if ([...foreignVatCodes, foreignVat].includes(code) || /^31030[45]$/.test(code)) return 'altStat';
+  if (code === strangeVat) return who.isRomanian ? 'faraCod' : 'altStat';
+  if (foreignVatCodes.includes(code) || /^31030[45]$/.test(code)) return 'altStat';
   if (code === '310313' || (kind === 'purchase' && /^3.(12|06)/.test(code))) return 'import';
   if (kind === 'purchase' && isFromOutside(who)) {
     if (isTaxedHere(code)) return 'import';

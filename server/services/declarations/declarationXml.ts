@@ -1,7 +1,6 @@
 import { cuiCanonic, isValidRoCui } from '../../../contract/companyCodes.ts';
 import type { D390FormData } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
-import { round2 } from '../../../contract/money.ts';
 import { escapeXml } from '../../base/documents/workbookStyles.ts';
 
 /** "D390_12345674_2025_3.xml", by the month under which it is filed. */
@@ -48,7 +47,5 @@ function written(attributes: Attributes): string {
 /** Characters that no XML file may hold, not even as references. */
 const notInXml = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
 
-/** Whole lei, halves away from zero; never minus zero. */
-export function lei(amount: number): number {
-  return Math.sign(amount) * Math.round(Math.abs(round2(amount))) + 0;
-}
+/** Halves away from zero; never minus zero. */
+export { wholeEitherWay as lei } from '../statements/statementRows.ts';

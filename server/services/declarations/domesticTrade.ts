@@ -19,7 +19,7 @@ import { partnersOf } from './bookedPartners.ts';
 import type { Operations } from './declaredOperations.ts';
 import { invoicedSums, type InvoicedSum } from './invoicedSums.ts';
 import { ownRegistration } from './ownRegistration.ts';
-import { foreignVat, isDuePaidInPlace, isReversedInPlace, rateInPlaceOf } from './uncodedVat.ts';
+import { isDuePaidInPlace, isReversedInPlace, rateInPlaceOf, strangeVat } from './uncodedVat.ts';
 
 /** An import's domestic trade as a D394 declares it, for whoever sets one beside the other. */
 
@@ -157,7 +157,7 @@ export function d394TypeOf(kind: InvoiceKind, taxCode: string): D394Type | null 
   if (isReverseCharge(taxCode) || isReversedInPlace(taxCode)) return kind === 'sales' ? 'V' : 'C';
   // The price alone is invoiced: the VAT is due on the margin.
   if (marginCodes.includes(taxCode)) return 'LS';
-  if ([...foreignVatCodes, foreignVat].includes(taxCode) || isSoldToUnion(taxCode)) return null;
+  if ([...foreignVatCodes, strangeVat].includes(taxCode) || isSoldToUnion(taxCode)) return null;
   if (kind === 'sales') return 'L';
   if (isFromAbroad(taxCode)) return null;
   // Farmers on the flat-rate scheme charge a compensation, which is no VAT.

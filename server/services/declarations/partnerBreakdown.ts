@@ -13,6 +13,7 @@ import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
+import { wholeLei } from '../statements/statementRows.ts';
 import { partnersOf, unknownPartner as unknown } from './bookedPartners.ts';
 import { monthsWithin } from './coveredMonths.ts';
 import { borneOut, isUnionTrade, typeOfCode } from './d390Generator.ts';
@@ -277,10 +278,6 @@ function withDifferences(line: PartnerBreakdownLine): PartnerBreakdownLine {
     ? { diff_baza: 0, diff_tva: 0, diff_total: 0 }
     : { diff_baza: baza, diff_tva: tva, diff_total: baza + tva };
   return { ...line, ...whole, ...differences, diff_raw: baza + tva, ignored };
-}
-
-function wholeLei(amount: number): number {
-  return Math.round(round2(amount)) + 0;
 }
 
 function totalsOf(partners: PartnerBreakdownLine[]): PartnerBreakdownTotals {

@@ -54,8 +54,8 @@ const codeOf = (trade: keyof typeof trades, rate: number | null) => trades[trade
 
 export const unknownRate = codeOf('charged', null);
 
-/** VAT of another state. */
-export const foreignVat = 'TVA străină';
+/** Of who has no company code here: VAT of another state, or what the customs collect. */
+export const strangeVat = 'TVA fără cod fiscal';
 
 /** The rate that stands in place of a code, 0 for an unknown one; null for a code of the file. */
 export function rateInPlaceOf(code: string): number | null {
@@ -117,10 +117,7 @@ async function readUncodedVat(books: Books, kind: InvoiceKind): Promise<Uncoded>
   for (const one of withVat) {
     const trade = tradeOf(kind, entryOf(one));
     if (kind === 'sales' || isFromFirm(one)) charged.set(one.invoice, { ...one, trade });
-    // Who has no company code here charges the VAT of another state.
-    else if (trade !== 'reversed' && !partnerOf(one.partner).isRomanian()) {
-      parts.set(one.invoice, [{ ...one, code: foreignVat }]);
-    }
+    else if (trade !== 'reversed') parts.set(one.invoice, [{ ...one, code: strangeVat }]);
   }
   if (kind === 'purchase') {
     // What the buyer owes his supplier may have left out: the journal has it.
