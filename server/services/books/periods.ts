@@ -95,13 +95,27 @@ export function periodAfter(periods: FirmPeriod[], { months }: FirmPeriod): Firm
 }
 
 /** All files of a company's books that begin right after another ends, whichever of them count. */
-export async function importsAfter(file: ImportRow): Promise<ImportRow[]> {
+export function importsAfter(file: ImportRow): Promise<ImportRow[]> {
+  return booksBeside(file, ([first], last) => first === monthAfter(last));
+}
+
+/** The same of those that end later in the year in which the file does. */
+export function importsLaterInYear(file: ImportRow): Promise<ImportRow[]> {
+  return booksBeside(file, (months, last) => {
+    const end = months.at(-1) ?? '';
+    return end > last && end.slice(0, 4) === last.slice(0, 4);
+  });
+}
+
+async function booksBeside(
+  file: ImportRow,
+  isMeant: (months: string[], last: string) => boolean,
+): Promise<ImportRow[]> {
   const code = firmCode(file.cui);
   const last = monthsOf(file).at(-1);
   if (code === '' || last === undefined || kindOf(file) !== 'books') return [];
   return (await filesOf(file.user_id, code)).filter(
-    (other) =>
-      firmCode(other.cui) === code && kindOf(other) === 'books' && monthsOf(other)[0] === monthAfter(last),
+    (other) => firmCode(other.cui) === code && kindOf(other) === 'books' && isMeant(monthsOf(other), last),
   );
 }
 

@@ -6,6 +6,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { continuityRules, verifyContinuitateSolduri } from './checks/continuity.ts';
+import { deductibilityRules, verifyCheltuieliDeductibilitateLimitata } from './checks/risk/deductibility.ts';
 import { askFamilies, tell } from './families.ts';
 import { Results, type VerificationResult } from './results.ts';
 import { findRule } from './rules/index.ts';
@@ -37,15 +38,24 @@ async function verify(importId: number, onProgress?: OnProgress): Promise<Result
   return results;
 }
 
-/** What a run has found anew of the balances with which an import begins, as they are stored. */
-export async function continuityOf(importId: number): Promise<VerificationResult[]> {
+/** Checks that look at the months before an import's own, with the category that each of them fills alone. */
+export const lookingBack = {
+  openings: { check: verifyContinuitateSolduri, category: continuityRules['CSI-001'].category },
+  yearLimits: {
+    check: verifyCheltuieliDeductibilitateLimitata,
+    category: deductibilityRules['CDL-001'].category,
+  },
+};
+
+/** What one of them finds anew, as it is stored. */
+export async function lookBack(
+  importId: number,
+  { check }: { check: (run: Run) => Promise<void> },
+): Promise<VerificationResult[]> {
   const run = startRun(importId, await getTolerance(getDatabase()));
-  await verifyContinuitateSolduri(run);
+  await check(run);
   return [...withTips(await withoutLacking(run))].flat();
 }
-
-/** The category of these. */
-export const CONTINUITATE = continuityRules['CSI-001'].category;
 
 /** Rules are silent of a file that lacks what they need. */
 async function withoutLacking({ db, importId, results }: Run): Promise<Results> {

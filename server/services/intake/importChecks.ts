@@ -6,10 +6,10 @@ import { importPlaces, singleRuns, turnsOfEach } from '../../base/work/backgroun
 import { getDatabase } from '../../config/database.ts';
 import { isDatabaseFailure, messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { importsAfter } from '../books/index.ts';
+import { importsAfter, importsLaterInYear } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
-import { CONTINUITATE, continuityOf, runAllVerifications } from '../corelatii/index.ts';
+import { lookBack, lookingBack, runAllVerifications } from '../corelatii/index.ts';
 import type { Results, VerificationResult } from '../corelatii/results.ts';
 import { saveFindings } from '../corelatii/storedResults.ts';
 import { expectComparison } from '../efactura/comparisons.ts';
@@ -66,25 +66,33 @@ export function replaceFindings(
 }
 
 /**
- * What is said of a month's opening balances speaks of the month before: once that has come, come again or gone, they are
- * compared anew. Only a failure of the database is the caller's, who tries again.
+ * What is said of a month's opening balances speaks of the month before, and what is said of limits of the year of all
+ * months since January: once one has come, come again or gone, they are judged anew. Only a failure of the database is
+ * the caller's, who tries again.
  */
-export async function compareOpeningsAfter(importId: number): Promise<void> {
+export async function checkLaterMonths(importId: number): Promise<void> {
   // One that is being deleted still tells its period.
   const file = await getDatabase().get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
-  const next = file ? await importsAfter(file) : [];
-  if (next.length === 0) return;
-  const comparing = Promise.all(next.map(({ id }) => compareOpenings(id)));
-  // The next month may be in the middle of its own checks, for which nobody waits here.
-  await importPlaces.away(() => Promise.race([comparing, delay(5000, undefined, { ref: false })]));
+  if (!file) return;
+  const [next, later] = [await importsAfter(file), await importsLaterInYear(file)];
+  const checking = [
+    ...next.map(({ id }) => checkFromBefore(id, 'openings')),
+    ...later.map(({ id }) => checkFromBefore(id, 'yearLimits')),
+  ];
+  if (checking.length === 0) return;
+  // A later month may be in the middle of its own checks, for which nobody waits here.
+  await importPlaces.away(() =>
+    Promise.race([Promise.all(checking), delay(5000, undefined, { ref: false })]),
+  );
 }
 
-async function compareOpenings(importId: number): Promise<void> {
+async function checkFromBefore(importId: number, name: keyof typeof lookingBack): Promise<void> {
+  const { category } = lookingBack[name];
   try {
-    await replaceFindings(importId, CONTINUITATE, () => continuityOf(importId));
+    await replaceFindings(importId, category, () => lookBack(importId, lookingBack[name]));
   } catch (error) {
     // It may have gone itself by now.
-    if (!(error instanceof Refusal)) console.error('[Continuitate]', messageOf(error));
+    if (!(error instanceof Refusal)) console.error(`[${category}]`, messageOf(error));
     if (isDatabaseFailure(error)) throw error;
   }
 }

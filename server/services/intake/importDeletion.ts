@@ -8,7 +8,7 @@ import { endWhereLeft } from '../efactura/synchronisation.ts';
 import { forgetSumsWith } from '../analyses/products/firmSums.ts';
 import { sumTables } from '../books/documentSums.ts';
 import { compareEarlier } from './efacturaChecks.ts';
-import { compareOpeningsAfter, inTurn } from './importChecks.ts';
+import { checkLaterMonths, inTurn } from './importChecks.ts';
 
 /** Everything that goes with an import; lines before what they belong to. */
 export const importTables = [
@@ -91,7 +91,7 @@ export async function deleteOnRequest(importId: number): Promise<void> {
 
 /** What is said of other months may rest on one that has gone. */
 export async function compareOthersWithout(importId: number): Promise<void> {
-  await compareOpeningsAfter(importId);
+  await checkLaterMonths(importId);
   await compareEarlier(importId);
 }
 

@@ -12,7 +12,7 @@ import { importPlaces, singleRuns } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { processCompanion, type Companion, type CompanionOwner } from './companions.ts';
 import { addEInvoices, compareEarlier } from './efacturaChecks.ts';
-import { checkImport, compareOpeningsAfter, countStored } from './importChecks.ts';
+import { checkImport, checkLaterMonths, countStored } from './importChecks.ts';
 import { deleteImport, deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { isSamePart } from '../books/index.ts';
 import { compareWithSuccessor, countErrors, keepComparisons } from '../declarations/storedComparisons.ts';
@@ -188,12 +188,12 @@ const deleted = () => new Refusal(409, 'Importul a fost șters în timpul proces
 /**
  * The end of a run: the import takes the place of the latest finished one of its company and period, and of
  * every unfinished one that nobody works on. The new import stands by now, so a failure is no reason to lose
- * it: what it cuts off is done later. What the older one was compared with is compared with the new one first, the
- * opening balances of the next month among it.
+ * it: what it cuts off is done later. What the older one was compared with is compared with the new one first, and what
+ * later months say of earlier ones is judged anew.
  */
 export async function replaceOlderImport(importId: number): Promise<boolean> {
   try {
-    await compareOpeningsAfter(importId);
+    await checkLaterMonths(importId);
     const older = await olderImports(importId);
     const kept: number[] = [];
     for (const id of older) kept.push(...(await compareWithSuccessor(id, importId)));

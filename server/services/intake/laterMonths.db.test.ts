@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import { auditFile, type AuditFile } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, credit, debit, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
@@ -10,6 +10,12 @@ import { createImport } from './uploadPipeline.ts';
 
 const db = getDatabase();
 beforeAll(migrate);
+
+async function upload(userId: number, file: AuditFile): Promise<number> {
+  const { filePath } = await importFixture(db, file, { userId: await createUser(db) });
+  const job = await createImport(userId, 'd406.xml', filePath);
+  return (await importUploaded(job, { withEInvoices: false })).import.id;
+}
 
 test('the opening balances of a month are compared again when the month before comes, is corrected or goes', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
@@ -31,11 +37,7 @@ test('the opening balances of a month are compared again when the month before c
     expect(file?.errors).toBe(file?.found);
     return rows.map(({ cod_regula, status }) => `${cod_regula} ${status}`);
   };
-  const sent = async (file: AuditFile) => {
-    const { filePath } = await importFixture(db, file, { userId: await createUser(db) });
-    const job = await createImport(userId, 'd406.xml', filePath);
-    return (await importUploaded(job, { withEInvoices: false })).import.id;
-  };
+  const sent = (file: AuditFile) => upload(userId, file);
   expect(await said()).toEqual(['CSI-000 info']);
 
   const wrong = march();
@@ -48,4 +50,27 @@ test('the opening balances of a month are compared again when the month before c
 
   await deleteOnRequest(corrected);
   expect(await said()).toEqual(['CSI-000 info']);
+});
+
+test('limits of the year are judged again when an earlier month comes or goes', async () => {
+  const userId = await createUser(db);
+  const january = auditFile({ start_date: '2025-01-01', end_date: '2025-01-31' });
+  january.post([debit('5121', 42_000), credit('704', 42_000)]);
+  const march = january.next().next();
+  march.post([debit('6231', 180), credit('5311', 180)]);
+  march.post([debit('628', 30_000), credit('401', 30_000)]);
+  const importId = await upload(userId, march);
+  const said = async () => {
+    const rows = await db.all<{ status: string }>(
+      "SELECT status FROM verificari WHERE import_id = ? AND cod_regula = 'CDL-001'",
+      [importId],
+    );
+    return rows.map(({ status }) => status);
+  };
+  expect(await said()).toEqual(['avertisment']);
+  const first = await upload(userId, january);
+  await upload(userId, january.next());
+  expect(await said()).toEqual(['ok']);
+  await deleteOnRequest(first);
+  expect(await said()).toEqual(['avertisment']);
 });
