@@ -34,7 +34,7 @@ export { ensureDocumentSums } from './documentSums.ts';
 export { closingLines } from './journalSums.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 export { ofMonths } from './invoiceSlices.ts';
-export { isRomanian, type PartnerIdentity } from './partnerIdentity.ts';
+export { isPersonalCode, isRomanian, type PartnerIdentity } from './partnerIdentity.ts';
 export { figuresOfPeriod, figuresOfPeriods, type PeriodFigures } from './periodFigures.ts';
 export { accountsOnce, chartOfPeriod } from './periodChart.ts';
 export { goodsVatOf } from './periodGoodsVat.ts';

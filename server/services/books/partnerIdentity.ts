@@ -16,7 +16,10 @@ export interface PartnerIdentity {
   country: string;
   /** His number there, without the kind of partner and the country's letters; "" without one. */
   number: string;
-  /** Two digits tell the kind of partner: 00 stands before a company's code, others before persons and foreigners. */
+  /**
+   * Two digits tell the kind of partner: 00 stands before a company's code, others before persons and foreigners. A person's
+   * own code tells him, too.
+   */
   isCompany: boolean;
   /** Marked by 00, or in files that name partners by codes of their own, known by a VAT number of this country. */
   isRomanianCompany: boolean;
@@ -41,7 +44,8 @@ export async function partnerIdentities(
     let identity = known.get(partner);
     if (!identity) {
       const [code, vatNumber] = [codes.get(partner), vatNumbers.get(partner)];
-      const isCompany = !/^0[1-9]/.test(code || partner);
+      const written = [code, vatNumber, partner].flatMap((one) => one || []);
+      const isCompany = !/^0[1-9]/.test(code || partner) && !written.some(isPersonalCode);
       const [told = ''] = [vatNumber, code, partner].flatMap((one) => countryOfCode(one) ?? []);
       identity = {
         name: decodeXmlReferences(names.get(partner) ?? ''),
@@ -52,12 +56,17 @@ export async function partnerIdentities(
         number: numberOfCode(vatNumber || code || partner),
         isCompany,
         isRomanianCompany: partner.startsWith('00') || (isCompany && extractValidRoCui(vatNumber) !== null),
-        written: [code, vatNumber, partner].flatMap((one) => one || []),
+        written,
       };
       known.set(partner, identity);
     }
     return identity;
   };
+}
+
+/** Whether a partner's code is a private person's, bare or behind the kind of partner as audit files write it. */
+export function isPersonalCode(code: string): boolean {
+  return /^(?:0[3-9])?[1-9]\d{12}$/.test(code);
 }
 
 /** One of whom nothing names a country is at home. */

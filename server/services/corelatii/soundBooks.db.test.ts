@@ -468,7 +468,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
     {
       rule: 'CIP-001',
       name: 'the shop is rented from a person',
-      sound: (file) => rentFrom(file, { 'Marin Ana': 3000 }),
+      sound(file) {
+        rentFrom(file, { 'Marin Ana': 3000 });
+        // Many programs write nothing before a person's code.
+        const [landlord] = file.suppliers.slice(-1);
+        if (landlord) landlord.registration_number = landlord.registration_number.slice(2);
+      },
       wrong: (file) => rentFrom(file, { 'Marin Ana': 3000, 'Pop Ion': 2600 }),
     },
     ...['462', '5121'].map((account) => ({

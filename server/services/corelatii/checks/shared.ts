@@ -59,11 +59,6 @@ export function isOnePartner(code: string): boolean {
   return !/^(08)?0*$/.test(code);
 }
 
-/** Whether a partner's code is a private person's, bare or behind the kind of partner as audit files write it. */
-export function isPersonalCode(code: string): boolean {
-  return /^(?:0[3-9])?[1-9]\d{12}$/.test(code);
-}
-
 /** Lets the first of those records pass that are equal in the fields; without fields, every one. */
 export function firstOf<T>(fields?: (keyof T)[]): (record: T) => boolean {
   if (!fields) return () => true;

@@ -170,7 +170,7 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
         (isTakenOff(line) && isClosed(line)) ||
         withoutVat.has(line.tranzactie_id) ||
         isOfPerson(line) ||
-        (!isTakenOff(line) && isPaid(line)) ||
+        isPaid(line) ||
         isOtherNote(line);
     },
     once: ['transaction_id', 'account_id', 'description', 'tax_code'],
