@@ -39,6 +39,8 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
     const kept = [];
     const shown = await make().catch(({ told = unavailable }) => {
       if (!delivered) return [note(told, 'failed')];
+      const texts = document.createTreeWalker(delivered, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode()) texts.currentNode.data = modern(texts.currentNode.data);
       kept.push(delivered);
       return [note(`Restul datelor nu a putut fi încărcat. ${told}`, 'failed')];
     });

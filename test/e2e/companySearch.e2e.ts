@@ -94,7 +94,7 @@ test('a sheet can be read in the dark and on a phone, also while the trade regis
   await page.route(refused, (route) => route.fulfill({ status: 429, json: { error: 'Prea multe cereri.' } }));
   await page.goto(`${base}/cautare-firma/RO${metal}`);
   await page.getByText('Restul datelor nu a putut fi încărcat. Prea multe cereri.').waitFor();
-  await page.getByText('GHITA LAURENTIU').waitFor();
+  await page.getByText('funcțiune, insolvență').waitFor();
   await lookAt(page, 'fisa-firma-livrata');
   await page.unroute(refused);
 
