@@ -189,10 +189,7 @@ async function renewed(userId: number, contId: number, refused?: string): Promis
   const token = storedToken(signature, refused);
   if (token !== null) return token;
   const refreshToken = readableToken(signature.refresh_token_enc);
-  if (refreshToken === null) throw await lost(userId, signature);
-  if (refreshToken === '') {
-    throw new Error(`Tokenul semnăturii „${signature.label}" a expirat. Reconecteaz-o din pagina e-Factura.`);
-  }
+  if (!refreshToken) throw await lost(userId, signature);
   // The other companies of the same run need not ask again.
   if (Date.now() - Date.parse(signature.refused_at ?? '') < hour) throw new LostSignature(signature);
   const answer = await renewTokens(refreshToken).catch(async (error: unknown) => {
@@ -200,14 +197,13 @@ async function renewed(userId: number, contId: number, refused?: string): Promis
     console.error(`[eFactura] signature ${contId}:`, error.message);
     throw await lost(userId, signature);
   });
+  const save = () => saveTokens(userId, answer, { contId }, signature);
   try {
-    await saveTokens(userId, answer, { contId });
+    await save();
   } catch (error) {
     // Only these tokens still open the signature.
     console.error('[eFactura] Tokens not stored yet:', messageOf(error));
-    tryLater(`e-Factura signature ${contId}`, () =>
-      saveTokens(userId, answer, { contId }).catch(unlessRemoved),
-    );
+    tryLater(`e-Factura signature ${contId}`, () => save().catch(unlessRemoved));
   }
   return answer.access_token;
 }
@@ -234,7 +230,13 @@ function unlessRemoved(error: unknown): void {
   if (!(error instanceof Refusal)) throw error;
 }
 
-async function saveTokens(userId: number, answer: TokenAnswer, { contId, label }: Wanted): Promise<number> {
+/** Those of a renewal take the place of the ones `renewed`: newer ones, which a certificate brought meanwhile, stay. */
+async function saveTokens(
+  userId: number,
+  answer: TokenAnswer,
+  { contId, label }: Wanted,
+  renewed?: SignatureRow,
+): Promise<number> {
   const now = Date.now();
   const inSeconds = (seconds: number) => isoTime(new Date(now + seconds * 1000));
   const claims = decodeJwtPayload(answer.access_token);
@@ -260,8 +262,9 @@ async function saveTokens(userId: number, answer: TokenAnswer, { contId, label }
     }
     const changes = Object.keys(tokens).map((column) => `${column} = ?`);
     await getDatabase().run(
-      `UPDATE efactura_conturi SET ${changes.join(', ')} WHERE id = ? AND user_id = ?`,
-      [...Object.values(tokens), id, userId],
+      `UPDATE efactura_conturi SET ${changes.join(', ')}
+       WHERE id = ? AND user_id = ? ${renewed ? 'AND refresh_token_enc = ?' : ''}`,
+      [...Object.values(tokens), id, userId, ...(renewed ? [renewed.refresh_token_enc] : [])],
     );
     await getDatabase().run(
       'UPDATE efactura_firms SET last_sync_error = NULL WHERE user_id = ? AND last_sync_error LIKE ?',

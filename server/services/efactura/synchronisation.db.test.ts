@@ -8,6 +8,7 @@ import {
   type EfacturaMessage,
 } from '../../../test/peers/efactura.ts';
 import { getDatabase } from '../../config/database.ts';
+import { encryptToken } from '../../base/secrets.ts';
 import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
 import { day, spansOf, type CoverageOfFirm } from './coverage.ts';
@@ -264,6 +265,23 @@ it('renews a signature once when the tax authority has ended its access early', 
   expect(await run).toMatchObject({ new: 2, errors: 0 });
 });
 
+it('keeps the tokens that a certificate brings while others are renewed', async () => {
+  const { id } = await company();
+  const stored = async () =>
+    (await db.get('SELECT refresh_token_enc FROM efactura_conturi WHERE user_id = ?', [userId]))
+      ?.refresh_token_enc;
+  efactura.endAccess();
+  efactura.nextFaults = [null, 'held'];
+  efactura.asked = [];
+  const run = syncFirm(id);
+  await expect.poll(() => efactura.asked[1]?.path).toContain('token');
+  await exchangeCodeAndSave(userId, efactura.codeFor(everywhere));
+  const newest = await stored();
+  efactura.release();
+  expect(await run).toMatchObject({ errors: 0 });
+  expect(await stored()).toBe(newest);
+});
+
 it('asks for the certificate only where nothing else helps, and keeps signature, companies and archive', async () => {
   const { cif, cont, firm } = await company();
   const lost = async () => (await getConturi(userId)).map((signature) => signature.lost);
@@ -294,6 +312,16 @@ it('asks for the certificate only where nothing else helps, and keeps signature,
   expect(await lost()).toEqual([true]);
   expect(await syncUser(userId)).toEqual([{ cif, error: reconnect }]);
   settings.efactura.tokenKey = tokenKey;
+
+  // What could renew it never came.
+  await db.run('UPDATE efactura_conturi SET refresh_token_enc = ?, refused_at = NULL WHERE user_id = ?', [
+    encryptToken(''),
+    userId,
+  ]);
+  expect([await lost(), await syncUser(userId)]).toMatchObject([[false], [{ cif, errors: 0 }]]);
+  efactura.endAccess();
+  expect(await syncUser(userId)).toEqual([{ cif, error: reconnect }]);
+  expect(await lost()).toEqual([true]);
 });
 
 it('ends with its company, and leaves no file behind', async () => {

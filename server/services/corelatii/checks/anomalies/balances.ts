@@ -1,10 +1,10 @@
-import { daysBetween, romanianDate, withShownDays } from '../../../../../contract/calendar.ts';
+import { daysBetween, isDate, romanianDate, withShownDays } from '../../../../../contract/calendar.ts';
 import { extractCui } from '../../../../../contract/companyCodes.ts';
 import type { FilePeriod } from '../../../../../contract/declaredMonths.ts';
 import { settings } from '../../../../config/settings.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { monthsOf } from '../../../books/index.ts';
-import { getFirmaByCui } from '../../../registries/onrcDb.ts';
+import { getFirmaByCui, sortableDate } from '../../../registries/onrcDb.ts';
 import { counted, markup, percent, prefixCondition, report, rulesOf, text, type Run } from '../shared.ts';
 import { accountSums } from '../figures.ts';
 
@@ -123,10 +123,10 @@ async function ageOf(code: string): Promise<{ months: number; date: string } | n
   if (!settings.onrc.configured || cui === null) return null;
   // The register only sharpens the finding.
   const firm = await getFirmaByCui(cui).catch(() => null);
-  const date = (firm?.current.data_inmatriculare ?? '').slice(0, 10);
-  const [, day, month, year] = /^(\d\d?)[/.](\d\d?)[/.](\d{4})$/.exec(date) ?? [];
-  const registered = year ? `${year}-${month?.padStart(2, '0')}-${day?.padStart(2, '0')}` : date;
-  const months = Math.floor(daysBetween(registered, romanianDate()) / 30);
+  // One that moved to another county is as old as its first registration.
+  const dates = firm?.history.map((one) => sortableDate(one.data_inmatriculare).slice(0, 10)) ?? [];
+  const [date = ''] = dates.filter(isDate).sort();
+  const months = Math.floor(daysBetween(date, romanianDate()) / 30);
   return months >= 0 && months < 12 ? { months, date } : null;
 }
 

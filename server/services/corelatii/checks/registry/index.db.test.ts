@@ -329,15 +329,19 @@ describe('the trade register', () => {
   });
 
   test('tells of a young supplier on whom a refund of VAT rests', async () => {
-    const file = dealing([sound]);
-    for (const { lines } of file.purchases) for (const line of lines) line.amount = 200_000;
-    file.account('4424', { closing_debit_balance: 80_000 });
-    const refund = async () =>
-      (await said([verifyAnomaliiAvansate], file)).find(([rule]) => rule === 'RMB-001');
-    expect((await refund())?.[1]).toBe('info');
-    vi.useFakeTimers({ toFake: ['Date'], now: new Date('2002-05-10T10:00:00Z') });
-    const young = await refund();
-    vi.useRealTimers();
+    const refundIn = async (month: string, supplier: string) => {
+      const file = dealing([supplier]);
+      for (const { lines } of file.purchases) for (const line of lines) line.amount = 200_000;
+      file.account('4424', { closing_debit_balance: 80_000 });
+      vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${month}-10T10:00:00Z`) });
+      const rows = await said([verifyAnomaliiAvansate], file);
+      vi.useRealTimers();
+      return rows.find(([rule]) => rule === 'RMB-001');
+    };
+    expect((await refundIn('2025-05', sound))?.[1]).toBe('info');
+    // Registered anew two months ago, in another county.
+    expect((await refundIn('2021-05', 'Prahova Lemn SRL'))?.[1]).toBe('info');
+    const young = await refundIn('2002-05', sound);
     expect(young?.[1]).toBe('avertisment');
     expect(young?.[3]).toContain(' Furnizorul dominant este înmatriculat de doar 5 luni (05.12.2001). ');
     expect(young?.[3]).toContain('furnizor dominant nou-înființat este profilul');
