@@ -247,8 +247,10 @@ const euro = (currency_amount: number, exchange_rate: number) => ({
   exchange_rate,
 });
 
+const rounding = { account_id: '758', tax_code: '000000' };
+
 /** The last line of a purchase. */
-function invoiceWith(file: AuditFile, line: { account_id: string; amount: number }) {
+function invoiceWith(file: AuditFile, line: InvoicedLine) {
   const lines = [{ account_id: '604', amount: 250 }, line];
   return file.purchase({ supplier: 'Papetărie SRL', lines }).lines[1]!;
 }
@@ -578,12 +580,13 @@ describe('a sound case is no finding, its wrong twin is one', () => {
         ['CNT-019', -1],
         ['CNT-003', 1],
         ['CHV-002', 1],
+        ['CNT-018', -1],
       ] as const
     ).map(([rule, amount]) => ({
       rule,
       name: 'an invoice is rounded to whole bani',
-      sound: (file: AuditFile) => invoiceWith(file, { account_id: '758', amount: amount * 0.03 }),
-      wrong: (file: AuditFile) => invoiceWith(file, { account_id: '758', amount }),
+      sound: (file: AuditFile) => invoiceWith(file, { ...rounding, amount: amount * 0.03 }),
+      wrong: (file: AuditFile) => invoiceWith(file, { ...rounding, amount }),
     })),
     {
       rule: 'CNT-013',

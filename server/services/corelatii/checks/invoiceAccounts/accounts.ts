@@ -88,7 +88,7 @@ export const accountNotPartners: LineRule = {
 };
 
 /** Below a leu, a line tells what its invoice is rounded by: that may be a revenue or an expense. */
-const isItem = 'ABS(line.amount) >= 1';
+export const isItem = 'ABS(line.amount) >= 1';
 
 /** A purchase does not debit revenues. */
 export const noRevenueDebited: LineRule = {

@@ -100,7 +100,7 @@ describe('the rows of a file', () => {
     [
       'CNT-018',
       'TaxCode completat pe conturi venituri/cheltuieli (facturi)',
-      'Liniile de factură pe conturi de venituri și cheltuieli au cod de taxă la operațiunile cu TVA.',
+      'Liniile de factură de cel puțin un leu pe conturi de venituri și cheltuieli au cod de taxă la operațiunile cu TVA.',
     ],
     [
       'CNT-019',

@@ -16,6 +16,7 @@ import {
   type Notice,
   type Run,
 } from '../shared.ts';
+import { isItem } from './accounts.ts';
 import { entryOf, invoiceOf, sections } from './naming.ts';
 import type { Registration } from './registration.ts';
 
@@ -241,7 +242,7 @@ const outsideVat = [
 /** The expenses and revenues of an invoice have a tax code; those of a company without VAT where they state a tax. */
 export function invoicedWithTax({ exemption, before }: Registration): LineRule {
   const untaxedItems = (...outside: string[]): Objection<InvoiceLine> => ({
-    where: `${withoutTax} AND ${prefixCondition('line.account_id', ['6', '7'])}
+    where: `${withoutTax} AND ${prefixCondition('line.account_id', ['6', '7'])} AND ${isItem}
       AND NOT ${prefixCondition('line.account_id', outside)} ${exemption ? 'AND tax_amount <> 0' : ''}`,
     async explained() {
       const { day } = await before();
@@ -256,7 +257,7 @@ export function invoicedWithTax({ exemption, before }: Registration): LineRule {
     allClear: {
       details: exemption
         ? 'Firma nu are TVA: codul de taxă 000000 este corect pe liniile de facturi fără taxă'
-        : 'Liniile de factură pe conturi de venituri și cheltuieli au cod de taxă la operațiunile cu TVA.',
+        : 'Liniile de factură de cel puțin un leu pe conturi de venituri și cheltuieli au cod de taxă la operațiunile cu TVA.',
     },
   };
 }
