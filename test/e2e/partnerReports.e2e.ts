@@ -43,6 +43,13 @@ test('suppliers and customers in one table each, and behind every figure its doc
   await page.getByText(`1 / ${byName.length}`).waitFor();
   await table.getByText(supplier?.name ?? '').click();
   await page.getByRole('heading', { name: /^Registrul jurnal \(\d+\)/ }).waitFor();
+  const entries = page.getByRole('region', { name: 'Registrul jurnal' }).locator('tbody tr');
+  const sides = await entries.evaluateAll((rows) =>
+    rows.map((row) => [...row.querySelectorAll('td')].slice(3).map((cell) => cell.innerText.trim())),
+  );
+  // Whoever is owed stands on the credit side of his invoice.
+  const owed = sides.filter(([, credit, , amount]) => credit === supplier?.account_id && amount !== '-');
+  expect(owed.length).toBeGreaterThan(0);
   await lookAt(page, 'raport-furnizor');
   await page.getByRole('tab', { name: 'Centralizare' }).click();
   await table.getByText(supplier?.name ?? '').click();
