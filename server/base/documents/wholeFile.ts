@@ -94,7 +94,7 @@ function newFile() {
   return { path, fd, remove };
 }
 
-const folder = () => join(settings.uploadsDir, 'documents');
+const folder = () => join(settings.uploadsDir, 'unfinished-documents');
 let filesThere = 0;
 
 /** For the start of a server that has the database to itself, too: they were being made when the last one ended. */
