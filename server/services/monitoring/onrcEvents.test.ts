@@ -224,6 +224,14 @@ it('is not alarmed by how a file is written, or by what it leaves out', async ()
   expect(await newsOf('STEFAN CEL MARE', 'Rus Dan', 'Pop, Ana')).toEqual([]);
   expect(await stored()).toBe(known);
   const another = 'Administrator/reprezentant legal schimbat la ONRC';
+  const place = (...parts: (string | null)[]) =>
+    getOnrcPool().run(
+      'UPDATE onrc_firme SET adr_judet = ?, adr_localitate = ?, adr_nr_strada = ? WHERE cui = ?',
+      [...parts, cui],
+    );
+  await place(null, null, null);
+  expect(await newsOf('', 'Rus Dan', 'Pop, Ana')).toEqual([]);
+  await place('Cluj', 'Turda', '1');
   expect(await newsOf('Horea', 'POP ANA')).toEqual(['Sediu social schimbat la ONRC', another]);
 
   // As earlier versions stored them: names as they were written, and a file that named nobody.

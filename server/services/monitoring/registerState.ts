@@ -29,7 +29,7 @@ type StoredState = Pick<MonitoredPartner, 'onrc_stare_cod' | 'onrc_alerta'>;
 
 /**
  * The columns of a watched partner that say so. What was known of a company that has left the register stays, and so
- * do a state and representatives that it no longer names.
+ * do a state, a seat and representatives that it no longer names.
  */
 export function registerColumns(
   now: OnrcSnapshot | null,
@@ -49,7 +49,7 @@ export function registerColumns(
   return {
     ...state,
     onrc_cod_inmatriculare: now.cod_inmatriculare,
-    onrc_sediu: now.sediu,
+    ...(now.sediu && { onrc_sediu: now.sediu }),
     ...(now.admini.length > 0 && { onrc_admini_hash: hashOf(new Set(now.admini.map(wordsOf))) }),
     onrc_last_check,
     alerta: buildAlerta(partner, state.onrc_alerta),
