@@ -187,11 +187,18 @@ it('compares a month again when a later one that has its invoices comes or goes'
     invoice_date: '2025-03-28',
     lines: [{ account_id: '604', amount: 100 }],
   });
-  const send = async (books: AuditFile) => {
+  const send = async (books: AuditFile, sender = userId) => {
     const { filePath } = await importFixture(db, books, { userId: await createUser(db) });
-    const job = await createImport(userId, 'd406.xml', filePath);
+    const job = await createImport(sender, 'd406.xml', filePath);
     return (await importUploaded(job, { withEInvoices: false })).import.id;
   };
+  // Neither another user's books nor another company's tell anything of these.
+  await send(april, await createUser(db));
+  const { cui } = april.header;
+  april.header.cui = '57120345';
+  await send(april);
+  april.header.cui = cui;
+  expect(await codes(importId)).toContain('EF-101');
   await send(april);
   expect(await codes(importId)).not.toContain('EF-101');
   const corrected = await send(file.next());

@@ -73,6 +73,9 @@ const odd = [
   village('J38/53/2015', 'Stupina Manta SRL', { code: '90000055', led: [{ name: 'Manta Silviu', born }] }),
   // On its way: where it is registered next nobody has published yet.
   village('J38/54/2015', 'Caravana SRL', { code: '90000066', states: [1053, 1084] }),
+  // It arrived, and was struck off there.
+  village('J38/55/2015', 'Cometa SRL', { code: '90000077', states: [1053, 1084] }),
+  village('J39/56/2020', 'Cometa SRL', { code: '90000077', states: [1084] }),
   village('J38/41/2015', 'Nascut Candva SRL', { code: '90000033', led: [{ name: 'Fara Zi' }] }),
   ...['lichidator', 'administrator judiciar'].map((role, i) =>
     village(`J38/3${i + 1}/2015`, `In Lichidare ${i} SRL`, {
@@ -160,7 +163,7 @@ describe('a firm that moved to another county', () => {
     expect(await getPartnersSharingAdministrator('90000044', ['90000055'])).toEqual([]);
   });
 
-  it('is in no trouble on its way there', async () => {
+  it('is in no trouble on its way there, unless it is struck off where it arrived', async () => {
     const moving = { stare: 'mutare sediu în alt judeţ', is_negative: false };
     expect(await searchFirme({ q: 'caravana' })).toMatchObject([moving]);
     expect(await verifyCuiBatch(['90000066'])).toMatchObject([{ has_negative_status: false }]);
@@ -168,6 +171,9 @@ describe('a firm that moved to another county', () => {
       has_negative_status: false,
       history: [{ stare_cod: 1084, is_negative: true }],
     });
+    const struckOff = { stare: 'radiată', is_negative: true };
+    expect(await searchFirme({ q: 'cometa' })).toMatchObject([struckOff]);
+    expect(await verifyCuiBatch(['90000077'])).toMatchObject([{ has_negative_status: true }]);
   });
 });
 
