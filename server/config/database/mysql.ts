@@ -35,7 +35,8 @@ export function openMysql(settings: MysqlSettings, patience?: number): Database 
     ...server,
     database: settings.name,
     connectTimeout: settings.connectTimeout,
-    connectionLimit: 10,
+    // Imports, analyses and documents that are under way may hold a dozen: pages get theirs beside them.
+    connectionLimit: 20,
     charset: 'utf8mb4',
     multipleStatements: true,
     // Dates and sums come as SQLite gives them: text and numbers.

@@ -163,5 +163,5 @@ async function showAiMismatch(
   if (declaration_type !== 'D394') throw new Refusal(400, 'Raport disponibil doar pentru D394.');
   const mismatchOnly = query.mismatchOnly === '1' || query.mismatchOnly === 'true';
   const declared = { header: headerOf(comparison), operations: await operationsOf(comparison) };
-  return aiMismatchReport(import_id ?? 0, declared, { mismatchOnly });
+  return analysis(() => aiMismatchReport(import_id ?? 0, declared, { mismatchOnly }));
 }

@@ -7,6 +7,7 @@ import { textOf } from '../../utils/records.ts';
 import { wholeNumberOf } from '../frame/fields.ts';
 import { longList } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
+import { analysis } from '../frame/places.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The invoices and payments of an import. */
@@ -23,12 +24,12 @@ export const documentsRoutes = routesOf<DocumentRoutes>({
 
 const pageOfDocuments = { usual: 50, least: 1, most: 200 };
 
-function showInvoicesPage(importId: number, { query }: RequestTo<'GET /imports/:id/facturi'>) {
+async function showInvoicesPage(importId: number, { query }: RequestTo<'GET /imports/:id/facturi'>) {
   const wanted = pageWanted(query.page, query.limit, pageOfDocuments);
-  return documents.invoicesPage(importId, kindOf(query.tip), wanted, {
-    search: textOf(query.search).trim(),
-    invoiceNo: textOf(query.invoice_no),
-  });
+  const search = textOf(query.search).trim();
+  const invoiceNo = textOf(query.invoice_no);
+  const find = () => documents.invoicesPage(importId, kindOf(query.tip), wanted, { search, invoiceNo });
+  return search === '' ? find() : analysis(find);
 }
 
 function listInvoiceLines(
@@ -36,7 +37,7 @@ function listInvoiceLines(
   { params, query }: RequestTo<'GET /imports/:id/facturi/:invoiceNo/lines'>,
 ) {
   const [kind, invoiceId] = [kindOf(query.tip), wholeNumberOf(query.id)];
-  return documents.invoiceLines(importId, kind, params.invoiceNo, invoiceId);
+  return longList(documents.invoiceLines(importId, kind, params.invoiceNo, invoiceId));
 }
 
 function showPaymentsPage(importId: number, { params, query }: RequestTo<'GET /imports/:id/plati/:tip'>) {

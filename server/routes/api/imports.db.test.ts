@@ -23,7 +23,7 @@ import { auditFile, credit, debit, emptyBooks } from '../../../test/fixtures/aud
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
-import { importPlaces } from '../../base/work/background.ts';
+import { analysisPlaces, importPlaces } from '../../base/work/background.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { paymentDetails } from '../../services/books/views/documents.ts';
 import { countAgain, idsOfCounts } from '../../services/corelatii/resultCounts.ts';
@@ -247,6 +247,20 @@ describe('the journal by pages', () => {
     await db.exec('DELETE FROM rulaje; DELETE FROM journal_order; UPDATE imports SET journal_totals = NULL');
     expect(await read('/jurnal-lines')).toEqual(before);
   });
+});
+
+it('looks through a whole import in a place among the analyses, and shows a page without one', async () => {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  const holders = [1, 2, 3, 4].map((caller) => analysisPlaces.use(() => released, { caller: -caller }));
+  let found = 0;
+  const searches = ['/jurnal-lines', '/facturi'].map((path) =>
+    read(`${path}?search=altceva`).finally(() => (found += 1)),
+  );
+  for (const path of ['/jurnal-lines', '/facturi']) await read(path);
+  expect(found).toBe(0);
+  release();
+  await Promise.all([...searches, ...holders]);
 });
 
 it('answers a page far beyond the last one with none', async () => {

@@ -8,6 +8,7 @@ import { textOf } from '../../utils/records.ts';
 import { wholeNumberOf } from '../frame/fields.ts';
 import { longList, withLongLists } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
+import { analysis } from '../frame/places.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The accounts and the journal of an import. */
@@ -48,9 +49,11 @@ function listTransactionLines(
   return longList(ledgers.transactionLines(importId, params.txnId, wholeNumberOf(query.id)));
 }
 
-function showJournalPage(importId: number, { query }: RequestTo<'GET /imports/:id/jurnal-lines'>) {
+async function showJournalPage(importId: number, { query }: RequestTo<'GET /imports/:id/jurnal-lines'>) {
   const wanted = pageWanted(query.page, query.limit, { usual: 100, least: 50, most: 500 });
-  return ledgers.journalPage(importId, wanted, textOf(query.search));
+  const search = textOf(query.search);
+  const find = () => ledgers.journalPage(importId, wanted, search);
+  return search === '' ? find() : analysis(find);
 }
 
 async function showDay(

@@ -12,6 +12,7 @@ import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { shareLink } from '../../services/accounts/activeAccounts.ts';
 import { gasesteImportSaft } from '../../services/books/views/closingImport.ts';
+import { trialBalance } from '../../services/books/views/ledgers.ts';
 import { importRecord, isKept } from '../../services/books/views/record.ts';
 import { findComparison, storedChecks } from '../../services/declarations/storedComparisons.ts';
 import { findDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
@@ -83,14 +84,22 @@ async function linkReports(importId: number, request: RequestTo<'GET /imports/:i
 
 export type ReportKind = 'raport' | 'verificari' | 'audit';
 
-async function showBalance(importId: number) {
-  const conturi = await getDatabase().all<ListedAccount>(
-    `SELECT account_id, account_description AS description, opening_debit_balance, opening_credit_balance,
-       closing_debit_balance, closing_credit_balance
-     FROM conturi WHERE import_id = ? ORDER BY account_id, id`,
-    [importId],
-  );
-  return { conturi: withShownTexts(conturi, 'description') };
+function showBalance(importId: number) {
+  return withLongLists({}, { conturi: listedAccounts(importId) });
+}
+
+/** In slices: a file may have hundreds of thousands. */
+async function* listedAccounts(importId: number): AsyncGenerator<ListedAccount[]> {
+  for await (const accounts of trialBalance(importId, false)) {
+    yield accounts.map((account) => ({
+      account_id: account.account_id,
+      description: account.account_description,
+      opening_debit_balance: account.opening_debit_balance,
+      opening_credit_balance: account.opening_credit_balance,
+      closing_debit_balance: account.closing_debit_balance,
+      closing_credit_balance: account.closing_credit_balance,
+    }));
+  }
 }
 
 async function listDeclarations(request: RequestTo<'GET /d394'>) {

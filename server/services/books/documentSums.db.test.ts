@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import type { InvoiceLine } from '../../../contract/importViews.ts';
 import { auditFile, credit, debit, emptyBooks, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
@@ -40,7 +41,8 @@ async function unlikeTheirLines(importId: number) {
   for (const kind of ['purchase', 'sales'] as const) {
     for await (const invoices of allInvoices(importId, kind)) {
       for (const { id, invoice_no, total_amount, total_tax } of invoices) {
-        const lines = await linesOfInvoices(importId, kind, 'invoice_id = ?', [id]);
+        const lines: InvoiceLine[] = [];
+        for await (const some of linesOfInvoices(importId, kind, 'invoice_id = ?', [id])) lines.push(...some);
         const sold = lines.filter(({ account_id }) => account_id !== '4482');
         const sums = [round2(sumOf(sold, 'base')), round2(sumOf(lines, 'vat'))];
         if (sums.join() !== [total_amount, total_tax].map(round2).join()) unlike.push([invoice_no, sums]);

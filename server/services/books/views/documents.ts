@@ -84,17 +84,19 @@ async function invoiceRows(kind: InvoiceKind, from: string, values: Value[]): Pr
 }
 
 /** By number alone the lines of all partners' invoices of that number; `invoiceId` names one of them. */
-export async function invoiceLines(
+export async function* invoiceLines(
   importId: number,
   kind: InvoiceKind,
   invoiceNo: string,
   invoiceId: number | null,
-): Promise<InvoiceLine[]> {
+): AsyncGenerator<InvoiceLine[]> {
   const [where, values] =
     invoiceId === null
       ? ['invoice_no = ?', [invoiceNo]]
       : ['invoice_no = ? AND invoice_id = ?', [invoiceNo, invoiceId]];
-  return withShownTexts(await linesOfInvoices(importId, kind, where, values), 'description');
+  for await (const lines of linesOfInvoices(importId, kind, where, values)) {
+    yield withShownTexts(lines, 'description');
+  }
 }
 
 /** By date, in slices: a large file has tens of thousands. */
