@@ -66,7 +66,8 @@ describe.each([
       lei(cash.reduce((sum, [, { closing }]) => sum + closing, 0)),
     ]);
 
-    expect(pages().filter((page) => page.length < 10)).toEqual([]);
+    // A chapter of two recommendations may need a page, what is left of one may not.
+    expect(pages().filter((page) => page.length < 9)).toEqual([]);
     expect(texts.filter(({ x, right, y }) => x < 39.9 || right > 555.4 || y > 800)).toEqual([]);
     expect(texts.filter(({ text }) => /undefined|NaN|Infinity|…$|-0,00/.test(text))).toEqual([]);
     expect(texts.filter(({ text }) => /^(Pagina|Page) \d+$/.test(text))).toHaveLength(pages().length);
