@@ -1,9 +1,10 @@
 import type { Scene, Walk } from '../scene.ts';
 
+/** What stands behind the first result. */
 const open =
-  (row: string) =>
+  (record: string) =>
   ({ page }: Walk) =>
-    page.getByText(row).first().click();
+    page.getByRole('row').getByRole('button', { name: record }).first().click();
 /** Wide tables end with their amounts, which a reader must see. */
 const narrow = ({ page }: Walk) => page.setViewportSize({ width: 1200, height: 1000 });
 const results = '/app/import/:sample/verificari';
@@ -14,7 +15,7 @@ export const scenes: Scene[] = [
   {
     sections: ['4.2'],
     at: `${results}?status=eroare&categorie=Facturi%20dublate`,
-    press: [narrow, open('Factura cumpărare GA 2214')],
+    press: [narrow, open('Factura')],
     picture: '4-factura-dubla',
     frame: ['role=table'],
     height: 486,
@@ -22,7 +23,7 @@ export const scenes: Scene[] = [
   {
     sections: ['4.2'],
     at: `${results}?status=eroare&categorie=Conturi%20eronate`,
-    press: [narrow, open('ID Supplier = ID propriu')],
+    press: [narrow, open('Nota contabilă')],
     picture: '4-plata',
     frame: ['role=table'],
     height: 345,
