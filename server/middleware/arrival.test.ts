@@ -1,9 +1,9 @@
 import { once } from 'node:events';
 import { ServerResponse } from 'node:http';
-import { connect } from 'node:net';
+import { connect, type AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Request } from 'express';
+import express, { type Request } from 'express';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { createUser } from '../../test/fixtures/importFixture.ts';
 import { programOf } from '../../test/setup/program.ts';
@@ -12,6 +12,7 @@ import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { asPage } from '../utils/eventLoop.ts';
 import { arrival } from './arrival.ts';
+import { readJson } from './jsonBodies.ts';
 
 vi.mock(import('../utils/eventLoop.ts'), async (load) => {
   const own = await load();
@@ -94,6 +95,25 @@ it('takes few large bodies apart at a time, and none of whoever has left', async
   const most = Math.max(...steps.map((step) => (waiting += step === 'read' ? 1 : -1)));
   expect(most).toBeLessThan(6);
   expect(steps.filter((step) => step === 'read').length).toBeLessThan(20);
+});
+
+it('waits for no body of somebody who left before it was wanted', async () => {
+  const app = express();
+  let ended = 0;
+  app.use(async (request, response) => {
+    await once(response, 'close');
+    await readJson(100)(request, response, () => undefined);
+    ended += 1;
+  });
+  const server = app.listen(0);
+  await once(server, 'listening');
+  const socket = connect((server.address() as AddressInfo).port, 'localhost');
+  const headers = ['POST / HTTP/1.1', 'Host: localhost', 'Content-Type: application/json'];
+  socket.write([...headers, 'Content-Length: 9', '', '{'].join('\r\n'));
+  await once(server, 'request');
+  socket.destroy();
+  await expect.poll(() => ended).toBe(1);
+  server.close();
 });
 
 it('waits for the rest of a refused file only as long as bodies have', async () => {

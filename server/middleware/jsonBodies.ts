@@ -48,6 +48,8 @@ export function readJson(limit: number, mostValues = 20_000): RequestHandler {
     // Long work gives way to nobody whose body is still on its way.
     const answer = () => letOthersGiveWay(request, response, next);
     if (!request.is('application/json')) return answer();
+    // Whoever has left while it was looked up who he is sends nothing more, and is not seen to leave again.
+    if (response.closed) return;
     const { length, decoder } = described(request, limit);
 
     const gone = new AbortController();
