@@ -1,13 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import PDFDocument from 'pdfkit';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { turnsDuring } from '../../../test/setup/turns.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { attachedXmlParts, isPdf } from './pdfXmlExtractor.ts';
+
+vi.mock(import('node:fs/promises'), async (load) => {
+  const own = await load();
+  return { ...own, readFile: vi.fn(own.readFile) as never };
+});
 
 const declaration = d394();
 const other = '<AuditFile><Header/></AuditFile>';
@@ -48,6 +54,14 @@ describe('the XML attached to a PDF form', () => {
     ['beside files that are no XML', ['text', { content: other, name: 'b.txt' }], other],
   ])('is found %s', async (_case, files, expected) => {
     expect(await attachedXml(saved(pdfForm(...files)))).toBe(expected);
+  });
+
+  it('is looked for in two large PDFs at a time: each is in memory whole', async () => {
+    const large = saved(Buffer.concat([pdfForm(declaration), Buffer.alloc(20_000_000)]));
+    const read = () => vi.mocked(readFile).mock.calls.filter(([path]) => path === large).length;
+    const found = [1, 2, 3, 4].map(async () => [await attachedXml(large), read()] as const);
+    expect(await Promise.race(found)).toEqual([declaration, expect.toSatisfy((count) => count < 4)]);
+    expect((await Promise.all(found)).map(([xml]) => xml)).toEqual(Array(4).fill(declaration));
   });
 
   it('is found in a PDF of another maker', async () => {

@@ -1,8 +1,9 @@
 import { closeSync, openSync, readSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { createInflate, createInflateRaw, type Inflate, type InflateRaw } from 'node:zlib';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placesFor } from '../work/background.ts';
 import { decodedParts, fileParts, partSize, utf8Parts } from './xmlFile.ts';
 
 /**
@@ -20,7 +21,18 @@ export function attachedXmlParts(filePath: string): AsyncGenerator<Iterable<stri
 }
 
 async function* attachedParts(filePath: string): AsyncGenerator<Uint8Array> {
-  const pdf = await openPdf(await readFile(filePath));
+  const { size } = await stat(filePath);
+  const find = async () => attachedXml(await readFile(filePath));
+  const xml = await (size > largePdf ? largeOnes.use(find) : find());
+  yield* xml.open();
+}
+
+/** Forms are smaller. A larger PDF is searched for seconds, whole in memory all the while. */
+const largePdf = 20_000_000;
+const largeOnes = placesFor(2);
+
+async function attachedXml(bytes: Buffer): Promise<ReadableXml> {
+  const pdf = await openPdf(bytes);
   const attachments = newestFirst(pdf, await findAttachments(pdf));
   if (attachments.length === 0) {
     const names = pdf.bytes.includes('/EmbeddedFile') || pdf.bytes.includes('/Filespec');
@@ -33,7 +45,7 @@ async function* attachedParts(filePath: string): AsyncGenerator<Uint8Array> {
   if (xml.length === beyondLimit) {
     throw new Error(`Fișierul XML atașat în PDF depășește limita de ${MAX_UPLOAD_LABEL}`);
   }
-  yield* xml.open();
+  return xml;
 }
 
 /** By its name, else by its first bytes. */
