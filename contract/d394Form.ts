@@ -111,6 +111,7 @@ export const d394Fields = {
   telefon: 'Telefon',
   denR: 'Denumire reprezentant',
   functie_reprez: 'Funcție',
+  cifR: 'Codul reprezentantului',
   taraP: 'Țara partenerilor fără adresă',
   judP: 'Județul partenerilor fără adresă',
   den_intocmit: 'Denumirea celui care întocmește',

@@ -554,6 +554,7 @@ test('what the form would not take is refused by name', async () => {
   expect(await refusalOf(sell, { judP: 12, caen: '6210' })).toContain(
     'Corectați la „Date declarant”: „CAEN principal”',
   );
+  expect(await refusalOf(sell, { judP: 12, cifR: '12345675' })).toContain('„Codul reprezentantului”');
   expect(await refusalOf(sell, { judP: 12, telefon: '', intocmit: 'persoana' })).toMatch(
     /„Telefon”.*„Codul celui care întocmește”/,
   );

@@ -76,7 +76,7 @@ async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
 
   const period = await periodOfImport(file);
   const { expenses, vat, balances } = await figuresOfPeriod(period, { balances: ['5311', '101'] });
-  const { revenue, result, perYear, inWhich } = await earningsOf(file, period);
+  const { revenue, result, perYear, inWhich, isBeforeTax } = await earningsOf(file, period);
   const purpose = purposeOf(file.company_name, balances['101']);
   const yearly = revenue * perYear;
   const errorRate = total > 0 ? erori / total : 0;
@@ -111,7 +111,7 @@ async function factorsOf(file: ImportRow): Promise<AuditFactor[]> {
                 : margin < 0.1
                   ? 4
                   : 0,
-      valoare: revenue > 0 ? percent(margin) : 'fără venituri',
+      valoare: revenue > 0 ? percent(margin) + (isBeforeTax ? ' înainte de impozit' : '') : 'fără venituri',
       explicatie:
         withoutProfit[purpose] ??
         (!isActive

@@ -10,6 +10,8 @@ export interface Earnings {
   perYear: number;
   /** Says of which months it is told; "" where the period is all of its year so far. */
   inWhich: string;
+  /** The result leaves out the tax on profit: that of a quarter would weigh on one month. */
+  isBeforeTax: boolean;
 }
 
 /**
@@ -29,5 +31,6 @@ export async function earningsOf(file: ImportRow, period: FirmPeriod): Promise<E
     result: round2(sumOf(figures, 'result') + tax),
     perYear: perYear({ months: periods.flatMap(({ months }) => months) }),
     inWhich: isWhole ? sinceJanuary : ofPeriod,
+    isBeforeTax: round2(tax) !== 0,
   };
 }

@@ -56,7 +56,7 @@ export function generateD394Xml(declaration: DerivedD394, typed: D394FormData): 
       fax: form.fax || undefined,
       mail: form.mail || undefined,
       totalPlata_A: declaration.totals.totalPlata,
-      cifR: form.cifR || undefined,
+      cifR: representativeOf(form) ?? undefined,
       denR: form.denR,
       functie_reprez: form.functie_reprez,
       adresaR: form.adresaR || form.adresa,
@@ -102,6 +102,7 @@ function lacksOf(form: D394FormData, operations: D394Operation[], version: D394V
   const wrong = [
     caen && !(version?.isCaenRev2 ? caenRev2.has(caen) : /^\d{4}$/.test(caen)) && 'caen',
     phoneOf(form.telefon ?? '').length > 15 && 'telefon',
+    form.cifR && !representativeOf(form) && 'cifR',
     form.intocmit === 'contabilitate' && form.cif_intocmit && !companyOf(form) && 'cif_intocmit',
     form.intocmit === 'persoana' && form.cif_intocmit && !personOf(form) && 'cif_intocmit',
   ].flatMap((name) => (name ? `„${d394Fields[name as keyof typeof d394Fields]}”` : []));
@@ -116,6 +117,9 @@ function lacksOf(form: D394FormData, operations: D394Operation[], version: D394V
 
 const companyOf = ({ cif_intocmit }: D394FormData) => extractValidRoCui(String(cif_intocmit));
 const personOf = ({ cif_intocmit }: D394FormData) => extractCnp(String(cif_intocmit));
+/** No field of the page, but programs send it. */
+const representativeOf = ({ cifR = '' }: D394FormData) =>
+  extractCnp(String(cifR)) ?? (cleanCui(extractValidRoCui(String(cifR))) || null);
 
 function preparerOf(form: D394FormData, firm: { cui: string; den: string }) {
   const { intocmit, den_intocmit, calitate_intocmit } = form;
