@@ -36,14 +36,15 @@ export async function reachOfArchives(
 }
 
 /**
- * For a statement: the `invoice` rows that fulfil a condition. Some are sent twice and count once; those that arrived
- * without their content have no number to tell.
+ * For a statement: the invoices that fulfil a condition, by what tells them apart. Some are sent twice and count once;
+ * those that arrived without their content have no number to tell.
  */
 export function eInvoicesOnce(condition: string): string {
-  return `(SELECT MIN(id) AS first FROM efactura_invoices WHERE ${condition}
+  return `(SELECT MIN(id) AS id, directie, issue_date, total, MIN(currency) AS currency
+      FROM efactura_invoices WHERE ${condition}
       GROUP BY cif, directie, partner_cif, invoice_number, issue_date, total,
         CASE WHEN invoice_number IS NULL THEN id END
-    ) sent JOIN efactura_invoices invoice ON invoice.id = sent.first`;
+    ) sent`;
 }
 
 interface ConnectedFirm extends CoverageOfFirm {

@@ -11,6 +11,7 @@ import { getDatabase, type Value } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
 import { cutText } from '../../../utils/cutText.ts';
 import { escHtml } from '../../../utils/html.ts';
+import { placeholders } from '../../../utils/lists.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { shareLink } from '../../accounts/activeAccounts.ts';
 import { generateInvoicePdf, loadInvoiceDetail } from '../../efactura/invoicePdf.ts';
@@ -84,11 +85,13 @@ export const facturiSpv = tool({
       const reasons = lacks.slice(0, 10).map(({ cui: code, why }) => `CUI ${code}: ${why}`);
       return ['Nicio factură găsită.', ...reasons, ...since].join('\n');
     }
-    const rows = await db.all<EfacturaRow>(
-      `SELECT id, cif, directie, invoice_number, issue_date, partner_name, partner_cif, total_fara_tva,
-         total_tva, total, currency
-       ${found} ORDER BY issue_date DESC, id DESC LIMIT ${limita}`,
+    const latest = await db.all<{ id: number }>(
+      `SELECT id ${found} ORDER BY issue_date DESC, id DESC LIMIT ${limita}`,
       values,
+    );
+    const rows = await db.all<EfacturaRow>(
+      `SELECT * FROM efactura_invoices WHERE id IN (${placeholders(latest)}) ORDER BY issue_date DESC, id DESC`,
+      latest.map(({ id }) => id),
     );
     const count = sums.reduce((sum, { invoices }) => sum + Number(invoices), 0);
     const totals = new Map([['RON', 0]]);
