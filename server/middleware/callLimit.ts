@@ -6,3 +6,12 @@ import { rateLimit, type Options } from 'express-rate-limit';
  */
 export const callLimit = (options: Partial<Options>) =>
   rateLimit({ standardHeaders: 'draft-6', legacyHeaders: false, ...options });
+
+/**
+ * For routes that send something: what they refuse has sent nothing and does not count. Who leaves before the answer
+ * has had the work done all the same.
+ */
+export const refusalsAreFree: Partial<Options> = {
+  skipSuccessfulRequests: true,
+  requestWasSuccessful: (_request, { statusCode }) => statusCode >= 400,
+};

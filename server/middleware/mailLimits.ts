@@ -2,7 +2,7 @@ import type { Request, RequestHandler } from 'express';
 import { hashSecret } from '../base/secrets.ts';
 import { recordOf, textOf } from '../utils/records.ts';
 import { Refusal } from '../utils/refusal.ts';
-import { callLimit } from './callLimit.ts';
+import { callLimit, refusalsAreFree } from './callLimit.ts';
 
 /**
  * For a route that mails whatever address a stranger types: nobody's mailbox is flooded, and no single
@@ -26,7 +26,7 @@ function hourly({ refusal, ...more }: HourlyLimit): RequestHandler {
   return callLimit({
     ...more,
     windowMs: 3600_000,
-    skipFailedRequests: true,
+    ...refusalsAreFree,
     standardHeaders: false,
     handler: (_request, _response, next) => next(new Refusal(429, refusal)),
   });

@@ -1,4 +1,4 @@
-import { callLimit } from '../../middleware/callLimit.ts';
+import { callLimit, refusalsAreFree } from '../../middleware/callLimit.ts';
 
 /*
  * How often one address may ask without signing in. Routes that carry the same limit share its budget.
@@ -13,7 +13,7 @@ export const externalVerifyLimiter = perMinute(10, 'Prea multe cereri. Aștepta�
 export const ticketLimiter = callLimit({
   windowMs: 3_600_000,
   limit: 5,
-  skipFailedRequests: true,
+  ...refusalsAreFree,
   message: { error: 'Prea multe tichete trimise. Încercați din nou peste o oră.' },
 });
 export const pageviewLimiter = callLimit({
