@@ -38,7 +38,8 @@ test('an invoice is recorded once', async () => {
     ],
   ]);
 
-  buy('Unu SRL', 100.1);
+  // Entered once more, it may be rounded differently.
+  buy('Unu SRL', 100.05);
   expect(await rowsOf(family, file)).toEqual([
     [
       'DUB-001',
@@ -46,9 +47,9 @@ test('an invoice is recorded once', async () => {
       'Factura cumpărare A&1 - 2 apariții',
       `Factura A&amp;1 de la furnizor Unu SRL (${supplier_id}) din data 05.03.2025 apare de 2 ori ` +
         '(același număr, furnizor și dată). Risc de deducere dublă TVA și cheltuieli. ' +
-        'Valoare estimată: 200,20 RON.',
+        'Valoare estimată: 200,15 RON.',
       null,
-      200.2,
+      200.15,
     ],
   ]);
 

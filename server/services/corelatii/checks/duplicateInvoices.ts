@@ -2,6 +2,7 @@ import { groupedBy } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import {
   counted,
+  exceeds,
   figure,
   invoiceKinds,
   markup,
@@ -128,7 +129,7 @@ async function repeatedInvoices(run: Run, kind: Kind) {
   const copies = groupedBy(await copiesOf(run, kind, repeated), keyOf);
   const shared = repeated.flatMap((invoice) => {
     const documents = withoutReversed(copies.get(keyOf(invoice)) ?? []);
-    const same = alike(documents, 'base') ?? alike(documents, 'owed');
+    const same = largest(bySum(documents, 'base')) ?? largest(bySum(documents, 'owed'));
     return documents.length > 1 ? { ...invoice, documents, same } : [];
   });
   // At another rate, an invoice in euro comes to another sum.
@@ -139,7 +140,7 @@ async function repeatedInvoices(run: Run, kind: Kind) {
   );
   return shared.map(({ documents, ...invoice }) => {
     const withLines = documents.map((one) => ({ ...one, lines: lines.get(one.id) ?? one.id }));
-    const same = invoice.same ?? alike(withLines, 'lines');
+    const same = invoice.same ?? largest([...groupedBy(withLines, (one) => one.lines).values()]);
     return {
       ...invoice,
       isSame: !!same,
@@ -149,17 +150,30 @@ async function repeatedInvoices(run: Run, kind: Kind) {
   });
 }
 
-/** The most that are equal in something. */
-function alike<One extends Copy>(copies: One[], by: keyof One): One[] | undefined {
-  const groups = [...groupedBy(copies, (one) => one[by]).values()].filter(({ length }) => length > 1);
-  return groups.sort((one, other) => other.length - one.length)[0];
+/** An invoice that is entered once more may round its VAT or its price differently. */
+const isSame = (one: number, other: number) => !exceeds(one - other, 0.05);
+
+/** Those whose sum is the same. */
+function bySum(copies: Copy[], sum: 'base' | 'owed'): Copy[][] {
+  const groups: Copy[][] = [];
+  for (const copy of copies.toSorted((one, other) => one[sum] - other[sum])) {
+    const group = groups.at(-1);
+    if (group?.[0] && isSame(group[0][sum], copy[sum])) group.push(copy);
+    else groups.push([copy]);
+  }
+  return groups;
+}
+
+/** The largest of the groups that hold more than one. */
+function largest<One>(groups: One[][]): One[] | undefined {
+  return groups.filter(({ length }) => length > 1).sort((one, other) => other.length - one.length)[0];
 }
 
 /** What is below zero takes back a copy of its sum. */
 function withoutReversed(copies: Copy[]): Copy[] {
   const left = copies.filter(({ base }) => base >= 0);
   for (const { base } of copies.filter((one) => one.base < 0)) {
-    const taken = left.findIndex((one) => one.base === -base);
+    const taken = left.findIndex((one) => isSame(one.base, -base));
     if (taken >= 0) left.splice(taken, 1);
   }
   return left;
