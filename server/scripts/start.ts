@@ -1,4 +1,3 @@
-import { getDatabase } from '../config/database.ts';
 import { startServer } from '../index.ts';
 import { createFirstAccount } from '../services/accounts/firstAccount.ts';
 import { drawManualAhead } from '../services/support/manualPdfGenerator.ts';
@@ -7,7 +6,7 @@ import { codeOf, messageOf } from '../utils/errors.ts';
 // The server as `npm start` and `npm run dev` run it: a new database gets an account to sign in with.
 try {
   const { PORT } = await startServer();
-  const account = await createFirstAccount(getDatabase());
+  const account = await createFirstAccount();
   console.log(`\nDeschideți http://localhost:${PORT}/app/`);
   if (account) {
     console.log(`Cont local: ${account.email}   parolă: ${account.password}   (se afișează o singură dată)`);

@@ -1,13 +1,15 @@
 import { TOTP } from 'otpauth';
 import QRCode from 'qrcode';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { SafeUser } from '../../../contract/account.ts';
 import { startSmtpServer, type ReceivedMail, type SmtpServerFaults } from '../../../test/peers/smtpServer.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { hashSecret } from '../../base/secrets.ts';
-import { signLink } from '../../base/tokens.ts';
+import { generateToken, signLink } from '../../base/tokens.ts';
 import { findAccount } from '../../services/accounts/accounts.ts';
+import { openSession } from '../../services/accounts/activeAccounts.ts';
 import { findAccountByApiKey, makeApiKey } from '../../services/accounts/apiKeys.ts';
 
 const db = getDatabase();
@@ -122,6 +124,29 @@ describe('registration', () => {
     expect(replies.map(({ status }) => status).sort()).toEqual([200, 409]);
     expect(replies).toContainEqual(taken);
     await smtp.mailTo('dan@exemplu.ro');
+  });
+
+  it('gives nobody an account whose number was his before a back-up was restored', async () => {
+    const register = async (address: string) => {
+      await confirmedAccount(address);
+      return (await findAccount(address))?.user as SafeUser;
+    };
+    const account = (token: string) => ask('GET', '/api/auth/me', { token });
+    const eva = await register('eva@exemplu.ro');
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 5000 });
+    const token = generateToken(eva);
+    vi.useRealTimers();
+    await db.run('DELETE FROM users WHERE id = ?', [eva.id]);
+    await db.exec(
+      db._type === 'mysql'
+        ? `ALTER TABLE users AUTO_INCREMENT = ${eva.id}`
+        : `UPDATE sqlite_sequence SET seq = ${eva.id - 1} WHERE name = 'users'`,
+    );
+    expect(await account(token)).toMatchObject({ status: 401 });
+    const vlad = await register('vlad@exemplu.ro');
+    expect(vlad.id).toBe(eva.id);
+    expect(await account(token)).toMatchObject({ status: 401 });
+    expect(await account(await openSession(vlad))).toMatchObject({ status: 200, body: { id: vlad.id } });
   });
 });
 

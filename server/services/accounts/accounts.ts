@@ -1,6 +1,7 @@
 import type { SafeUser } from '../../../contract/account.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { forgetAccount } from './activeAccounts.ts';
 import { noteAddress } from './knownAddresses.ts';
 
 /** What an account may see of itself; no hash, token or key is among it. */
@@ -43,6 +44,23 @@ export async function findAccount(
 export async function findActiveAccount(email: string) {
   const account = await findAccount(email);
   return account?.secrets.is_active === 1 ? account : null;
+}
+
+/**
+ * The one way to make an account; answers its id. After a restore that can be the number of one that was made since the
+ * back-up, whose browser and links must not open this one.
+ */
+export async function insertAccount(
+  account: { email: string; password_hash: string } & Record<string, Value>,
+): Promise<number> {
+  const columns = { ...account, sessions_from: Math.floor(Date.now() / 1000) };
+  const names = Object.keys(columns);
+  const { lastInsertRowid } = await getDatabase().run(
+    `INSERT INTO users (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})`,
+    Object.values(columns),
+  );
+  forgetAccount(lastInsertRowid);
+  return lastInsertRowid;
 }
 
 /** Writes these columns of one account; their names come from the code, never from a request. */

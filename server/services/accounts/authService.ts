@@ -5,7 +5,7 @@ import { databaseTime } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { findAccount, findActiveAccount, readPasswordHash, readSafeUser } from './accounts.ts';
+import { findAccount, findActiveAccount, insertAccount, readPasswordHash, readSafeUser } from './accounts.ts';
 import { endingSessions, forgetAccount, openSession } from './activeAccounts.ts';
 import { safeEmail } from '../../base/mail/address.ts';
 import { sendEmail } from '../../base/mail/emailService.ts';
@@ -42,21 +42,18 @@ export async function register(account: Registration) {
   const token = newToken();
   const source = recordOf(account.signupSource);
   try {
-    await getDatabase().run(
-      `INSERT INTO users (email, password_hash, name, company_name, cui, email_verified, verification_token,
-        signup_referrer, signup_landing, signup_utm) VALUES (?, ?, ?, ?, ?, 0, ?, ?, ?, ?)`,
-      [
-        email,
-        await hashPassword(password),
-        name || null,
-        companyName || null,
-        cui || null,
-        token,
-        textOf(source.r).slice(0, 490) || null,
-        textOf(source.l).slice(0, 490) || null,
-        textOf(source.u).slice(0, 250) || null,
-      ],
-    );
+    await insertAccount({
+      email,
+      password_hash: await hashPassword(password),
+      name: name || null,
+      company_name: companyName || null,
+      cui: cui || null,
+      email_verified: 0,
+      verification_token: token,
+      signup_referrer: textOf(source.r).slice(0, 490) || null,
+      signup_landing: textOf(source.l).slice(0, 490) || null,
+      signup_utm: textOf(source.u).slice(0, 250) || null,
+    });
   } catch (error) {
     // Two registrations of one address at once: the second is refused by the unique key.
     throw isDuplicateKey(error) ? addressTaken() : error;

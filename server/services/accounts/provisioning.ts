@@ -2,11 +2,10 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import type { SafeUser } from '../../../contract/account.ts';
 import { signLink } from '../../base/tokens.ts';
 import { turnsOfEach } from '../../base/work/background.ts';
-import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { isDuplicateKey } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { changeAccount, findAccount, findActiveAccount } from './accounts.ts';
+import { changeAccount, findAccount, findActiveAccount, insertAccount } from './accounts.ts';
 import { makeApiKey, readApiKey } from './apiKeys.ts';
 import { hashPassword } from './passwords.ts';
 
@@ -44,11 +43,8 @@ export function provisionAccount(person: ProvisionedPerson) {
 /** Nobody is told the password: the person comes by the portal's link, or asks for a new one. */
 async function addAccount({ email, name, companyName, cui }: ProvisionedPerson): Promise<boolean> {
   try {
-    await getDatabase().run(
-      `INSERT INTO users (email, password_hash, name, company_name, cui, email_verified)
-       VALUES (?, ?, ?, ?, ?, 1)`,
-      [email, await randomPassword(), name, companyName, cui],
-    );
+    const password_hash = await randomPassword();
+    await insertAccount({ email, password_hash, name, company_name: companyName, cui, email_verified: 1 });
     return true;
   } catch (error) {
     // Registered in this moment.

@@ -5,7 +5,7 @@ import { forgetAccount, openSession } from './activeAccounts.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { asRecord, recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { changeAccount, findAccount, readSafeUser } from './accounts.ts';
+import { changeAccount, findAccount, insertAccount, readSafeUser } from './accounts.ts';
 import { OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
 import { outsideService } from '../../base/outside/outsideService.ts';
 import { hashPassword } from './passwords.ts';
@@ -183,20 +183,12 @@ async function storeCopy(
     totp_enabled: number;
   } & Firm,
 ): Promise<number> {
+  const columns = { ...copy, is_active: 1, email_verified: 1 };
   const known = await findAccount(email);
-  if (known) {
-    await changeAccount(known.user.id, { ...copy, is_active: 1, email_verified: 1 });
-    forgetAccount(known.user.id);
-    return known.user.id;
-  }
-  const { password_hash, name, remote_token, totp_enabled, company_name = null, cui = null } = copy;
-  const { lastInsertRowid } = await getDatabase().run(
-    `INSERT INTO users (email, password_hash, name, remote_token, totp_enabled, company_name, cui, role, is_active,
-       email_verified)
-     VALUES (?, ?, ?, ?, ?, ?, ?, 'user', 1, 1)`,
-    [email, password_hash, name, remote_token, totp_enabled, company_name, cui],
-  );
-  return lastInsertRowid;
+  if (!known) return insertAccount({ email, ...columns });
+  await changeAccount(known.user.id, columns);
+  forgetAccount(known.user.id);
+  return known.user.id;
 }
 
 /** The web service has switched already; the next sign-in sets the copy right when this fails. */
