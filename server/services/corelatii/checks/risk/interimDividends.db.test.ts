@@ -46,18 +46,21 @@ test('AFR-008: dividends come from the profit of the last quarter, whatever the 
   earn(may, -20_000);
   expect(await said(may)).toEqual([]);
   share(may, 0.01, '2025-05-05');
-  expect(await said(march(), may)).toEqual([
-    [
-      'AFR-008',
-      'eroare',
-      'Dividende interimare peste profitul existent',
-      expect.stringMatching(
-        /^La 05\.05\.2025, .* 50\.000,01 RON.* \(31\.03\.2025\) 50\.000,00 RON.*infracțiune/,
-      ),
-      50_000,
-      50_000.01,
-    ],
-  ]);
+  // The end of March shows in its own file, and where April's begins.
+  for (const known of [march(), april]) {
+    expect(await said(known, may)).toEqual([
+      [
+        'AFR-008',
+        'eroare',
+        'Dividende interimare peste profitul existent',
+        expect.stringMatching(
+          /^La 05\.05\.2025, .* 50\.000,01 RON.* \(31\.03\.2025\) 50\.000,00 RON.*infracțiune/,
+        ),
+        50_000,
+        50_000.01,
+      ],
+    ]);
+  }
   const [[, status, title, details] = []] = await said(may);
   expect([status, title]).toEqual([
     'avertisment',

@@ -126,7 +126,7 @@ function lastQuarterEnd(day: string): string {
   return addDays(`${day.slice(0, 4)}-${String(first).padStart(2, '0')}-01`, -1);
 }
 
-/** By this file, which opens with the balances of the day before it, or by the firm's file that ends then. */
+/** By this file or another of the firm: one that ends then, or opens with the balances of that day. */
 async function profitAt(
   { db, importId }: Run,
   day: string,
@@ -136,8 +136,11 @@ async function profitAt(
   const firstDay = file ? importAsPeriod(file).firstDay : '';
   if (!file || firstDay === '' || day === '') return;
   if (day >= addDays(firstDay, -1)) return profitUntil(day);
-  const period = (await periodsBeside(file, hasFigures)).find(({ lastDay }) => lastDay === day);
+  const periods = await periodsBeside(file, hasFigures);
+  const ending = periods.find(({ lastDay }) => lastDay === day);
+  const period = ending ?? periods.find(({ firstDay }) => firstDay === addDays(day, 1));
   if (!period) return;
   const { balances } = await figuresOfPeriod(period, { balances: profitAccounts });
-  return sumOfAll(profitAccounts.map((prefix) => balances[prefix].sfc - balances[prefix].sfd));
+  const [credit, debit] = ending ? (['sfc', 'sfd'] as const) : (['sic', 'sid'] as const);
+  return sumOfAll(profitAccounts.map((prefix) => balances[prefix][credit] - balances[prefix][debit]));
 }
