@@ -20,7 +20,7 @@ export async function auditSimulation(importId: number): Promise<AuditSimulation
   // An inspector has registries of his own, whoever was silent here.
   const kinds = all.filter(({ cod_regula, categorie }) => !findRule(cod_regula ?? '', categorie)?.ofRegistry);
   const { score } = await calculateRiskScore(importId);
-  const { total, erori, avertismente, ok } = countsOf(kinds);
+  const { total, erori, avertismente, ok } = countsOf(all);
   const impact = await impactOf(importId);
 
   const areas: RiskArea[] = [];

@@ -136,7 +136,7 @@ describe('the audit simulation', () => {
     expect(focus).toEqual([{ zona: 'TVA', probabilitate_verificare: 'foarte ridicată', numar_probleme: 6 }]);
   });
 
-  test('advises by rule, and takes silent registries for no problem', async () => {
+  test('advises by rule, and takes silent registries for no area', async () => {
     const importId = await importWith([
       { category: 'Sold casă zilnic', rule: 'CSZ-002', status: 'avertisment' },
       { category: 'Verificare ANAF', rule: 'TAXTYPE-004' },
@@ -145,7 +145,7 @@ describe('the audit simulation', () => {
       { category: 'Verificare VIES', rule: 'VIES-SUM', status: 'avertisment' },
     ]);
     const { summary, risk_areas: areas, inspector_focus: focus } = await auditSimulation(importId);
-    expect(summary).toMatchObject({ total_verificari: 2, erori: 1, avertismente: 1 });
+    expect(summary).toMatchObject({ total_verificari: 5, erori: 1, avertismente: 4 });
     expect(
       areas.map(({ categorie, recomandare, detalii }) => [categorie, recomandare, detalii.length]),
     ).toEqual([
