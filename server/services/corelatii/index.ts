@@ -6,6 +6,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { continuityRules, verifyContinuitateSolduri } from './checks/continuity.ts';
+import { antiFraudRules, verifyAlerteFiscale } from './checks/risk/antiFraud.ts';
 import { deductibilityRules, verifyCheltuieliDeductibilitateLimitata } from './checks/risk/deductibility.ts';
 import { askFamilies, tell } from './families.ts';
 import { Results, type VerificationResult } from './results.ts';
@@ -45,6 +46,7 @@ export const lookingBack = {
     check: verifyCheltuieliDeductibilitateLimitata,
     category: deductibilityRules['CDL-001'].category,
   },
+  taxAlerts: { check: verifyAlerteFiscale, category: antiFraudRules['AFR-013'].category },
 };
 
 /** What one of them finds anew, as it is stored. */

@@ -77,7 +77,7 @@ export async function checkLaterMonths(importId: number): Promise<void> {
   const [next, later] = [await importsAfter(file), await importsLaterInYear(file)];
   const checking = [
     ...next.map(({ id }) => checkFromBefore(id, 'openings')),
-    ...later.map(({ id }) => checkFromBefore(id, 'yearLimits')),
+    ...later.flatMap(({ id }) => [checkFromBefore(id, 'yearLimits'), checkFromBefore(id, 'taxAlerts')]),
   ];
   if (checking.length === 0) return;
   // A later month may be in the middle of its own checks, for which nobody waits here.

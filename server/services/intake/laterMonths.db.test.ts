@@ -59,18 +59,22 @@ test('limits of the year are judged again when an earlier month comes or goes', 
   const march = january.next().next();
   march.post([debit('6231', 180), credit('5311', 180)]);
   march.post([debit('628', 30_000), credit('401', 30_000)]);
+  march.post([debit('6582', 100), credit('5311', 100)]);
+  march.post([debit('457', 50), credit('5311', 50)]);
   const importId = await upload(userId, march);
   const said = async () => {
-    const rows = await db.all<{ status: string }>(
-      "SELECT status FROM verificari WHERE import_id = ? AND cod_regula = 'CDL-001'",
+    const rows = await db.all<{ cod_regula: string; status: string }>(
+      `SELECT cod_regula, status FROM verificari WHERE import_id = ?
+         AND cod_regula IN ('CDL-001', 'CDL-002', 'AFR-013', 'AFR-014') ORDER BY cod_regula`,
       [importId],
     );
-    return rows.map(({ status }) => status);
+    return rows.map(({ cod_regula, status }) => `${cod_regula} ${status}`);
   };
-  expect(await said()).toEqual(['avertisment']);
+  const alone = ['AFR-013 avertisment', 'AFR-014 eroare', 'CDL-001 avertisment', 'CDL-002 avertisment'];
+  expect(await said()).toEqual(alone);
   const first = await upload(userId, january);
   await upload(userId, january.next());
-  expect(await said()).toEqual(['ok']);
+  expect(await said()).toEqual(['AFR-014 eroare', 'CDL-001 ok', 'CDL-002 info']);
   await deleteOnRequest(first);
-  expect(await said()).toEqual(['avertisment']);
+  expect(await said()).toEqual(alone);
 });

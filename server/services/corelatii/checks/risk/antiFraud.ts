@@ -91,9 +91,16 @@ export async function verifyAlerteAntifrauda(run: Run): Promise<void> {
   await verifyInterimDividends(run, sums);
   await verifyBankFees(run);
   verifyCompanyLaw(run, sums, period);
+  await verifyAlerteFiscale(run);
+  verifyShareCapital(run, sums, period);
+}
+
+/** AFR-013 and AFR-014: all of their category, which is judged anew when an earlier month comes. */
+export async function verifyAlerteFiscale(run: Run): Promise<void> {
+  const sums = await accountSums(run.books);
+  const period = await periodOf(run);
   await verifySponsorship(run, sums, period);
   await verifyDividendTax(run, sums, period);
-  verifyShareCapital(run, sums, period);
 }
 
 /** AFR-001: no more in the cash desk than the law allows. */
