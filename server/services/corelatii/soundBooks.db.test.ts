@@ -247,6 +247,22 @@ const euro = (currency_amount: number, exchange_rate: number) => ({
   exchange_rate,
 });
 
+/** 3.000 EUR go from one account to another, with whatever lei and rate. */
+const movedEuro = (to: string, from: string, lei: number, rate: number) => [
+  debit(to, lei, euro(3000, rate)),
+  credit(from, lei, euro(3000, rate)),
+];
+
+/** Pays 3.000 EUR that were booked at another rate. */
+function debtInEuro(file: AuditFile, booked: number): void {
+  const gain = 3000 * (booked - 5.0512);
+  file.post([
+    debit('401', 3000 * booked, euro(3000, 5.0512)),
+    credit('5124', 15_153.6, euro(3000, 5.0512)),
+    gain > 0 ? credit('765', gain) : debit('665', -gain),
+  ]);
+}
+
 const rounding = { account_id: '758', tax_code: '000000' };
 
 /** The last line of a purchase. */
@@ -613,6 +629,29 @@ describe('a sound case is no finding, its wrong twin is one', () => {
           debit('665', 30),
           credit('5124', 5000, euro(1000, 5)),
         ]),
+    },
+    {
+      rule: 'CNT-013',
+      name: 'a debt was booked at a rate of long ago',
+      sound: (file) => debtInEuro(file, 3.6),
+      wrong: (file) => debtInEuro(file, 50.512),
+    },
+    {
+      rule: 'CNT-013',
+      name: 'what is paid is posted in pairs, the difference of exchange apart',
+      sound(file) {
+        const received = movedEuro('5124', '4111', 15_153.6, 5.0787);
+        file.post([...received, debit('5124', 82.5), credit('7651', 82.5)]);
+        file.post([...received, debit('5124', 82.5, euro(0, 5.0787)), credit('7651', 82.5)]);
+        file.post([
+          ...movedEuro('5124', '4111', 15_236.1, 5.0512),
+          debit('6651', 82.5),
+          credit('5124', 82.5),
+        ]);
+        file.post([...movedEuro('401', '5124', 15_153.6, 5.0787), debit('401', 82.5), credit('7651', 82.5)]);
+      },
+      wrong: (file) =>
+        file.post([...movedEuro('5124', '4111', 15_153.6, 5.0787), debit('5124', 60), credit('7651', 60)]),
     },
     {
       rule: 'CNT-001',

@@ -182,7 +182,7 @@ export function debitRate(run: Run): LineRule {
     journal: {
       where: `${hasRate} AND debit_amount <> 0 AND NOT ${prefixCondition('account_id', ['442'])}
         AND ${exceedsCondition('debit_amount - currency_amount * exchange_rate', rounding)}`,
-      explained: (lines) => withExchangeDifference(run, lines),
+      explained: (lines) => fittingTogether(run, lines),
       finding(line) {
         const difference = line.debit_amount - line.currency_amount * line.exchange_rate;
         const key = JSON.stringify([line.account_id, line.currency_code]);
@@ -204,6 +204,12 @@ export function debitRate(run: Run): LineRule {
 const debts = ['16', '4'];
 const differences = ['665', '765'];
 
+/** Right after all are lines that fit their rate together with others of their entry. */
+async function fittingTogether(run: Run, lines: JournalLine[]): Promise<(line: JournalLine) => boolean> {
+  const explanations = [await withExchangeDifference(run, lines), await withRestOfPayment(run, lines)];
+  return (line) => explanations.some((explains) => explains(line));
+}
+
 /**
  * A debt that is settled at the rate of the day has its lei together with the difference, in the same entry; one that is
  * valued anew has no other.
@@ -213,12 +219,14 @@ async function withExchangeDifference(
   lines: JournalLine[],
 ): Promise<(line: JournalLine) => boolean> {
   const even = new Set<number>();
-  const isOne = ({ account_id, currency_amount }: JournalLine) =>
-    currency_amount === 0 || startsWithAny(account_id, [...debts, ...differences]);
+  const mayDiffer = (line: JournalLine) =>
+    line.currency_amount === 0 ||
+    startsWithAny(line.account_id, differences) ||
+    (startsWithAny(line.account_id, debts) && isLikelyRate(line));
   const atRate = `CASE WHEN ${prefixCondition('account_id', differences)} THEN 0
     WHEN ${hasRate} THEN currency_amount * exchange_rate * CASE WHEN credit_amount <> 0 THEN -1 ELSE 1 END
     ELSE debit_amount - credit_amount END`;
-  for (const part of slicesOf([...new Set(lines.filter(isOne).map((line) => line.tranzactie_id))], 500)) {
+  for (const part of entriesOf(lines.filter(mayDiffer))) {
     const entries = await db.all<{ id: number }>(
       `SELECT tranzactie_id AS id FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(part)})
@@ -230,8 +238,42 @@ async function withExchangeDifference(
     );
     for (const { id } of entries) even.add(id);
   }
-  return (line) => isOne(line) && even.has(line.tranzactie_id);
+  return (line) => mayDiffer(line) && even.has(line.tranzactie_id);
 }
+
+/** No rate moves so far that a debt's lei double or halve: then a decimal is wrong. */
+function isLikelyRate({ debit_amount, currency_amount, exchange_rate }: JournalLine): boolean {
+  const moved = Math.abs(debit_amount / currency_amount / exchange_rate);
+  return moved >= 0.5 && moved <= 2;
+}
+
+/**
+ * Some programs write what is paid in two lines, one at the rate of the invoice and the difference beside it: together they
+ * have the rate of the day. What was lost stands on the other side.
+ */
+async function withRestOfPayment({ db }: Run, lines: JournalLine[]): Promise<(line: JournalLine) => boolean> {
+  const even = new Set<string>();
+  const keyOf = ({ tranzactie_id, account_id }: Pick<JournalLine, 'tranzactie_id' | 'account_id'>) =>
+    `${tranzactie_id} ${account_id}`;
+  const inLei = "(currency_amount = 0 OR UPPER(currency_code) IN ('', 'RON'))";
+  const debited = `CASE WHEN debit_amount = 0 THEN 0 WHEN ${hasRate} THEN debit_amount - currency_amount * exchange_rate
+    WHEN ${inLei} THEN debit_amount ELSE 0 END`;
+  const lost = `CASE WHEN ${inLei} THEN credit_amount ELSE 0 END`;
+  for (const part of entriesOf(lines)) {
+    const accounts = await db.all<Pick<JournalLine, 'tranzactie_id' | 'account_id'>>(
+      `SELECT tranzactie_id, account_id FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)})
+       GROUP BY tranzactie_id, account_id
+       HAVING NOT ${exceedsCondition(`SUM(${debited})`, rounding)}
+         OR NOT ${exceedsCondition(`SUM(${debited} - ${lost})`, rounding)}`,
+      part,
+    );
+    for (const account of accounts) even.add(keyOf(account));
+  }
+  return (line) => even.has(keyOf(line));
+}
+
+const entriesOf = (lines: JournalLine[]) =>
+  slicesOf([...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))], 500);
 
 interface WrongDebits {
   /** The first line. */
