@@ -10,6 +10,7 @@ import { hashPassword } from '../../services/accounts/passwords.ts';
 const db = getDatabase();
 let server: Awaited<ReturnType<typeof startTestServer>>;
 let token: string;
+let admin: number;
 let ana: number;
 
 type Listed = AdminUserRoutes['GET /admin/users'];
@@ -19,7 +20,7 @@ const list = async (query = '') => (await ask('GET', `/users${query}`)).body as 
 
 beforeAll(async () => {
   server = await startTestServer();
-  const admin = await createUser(db, 'sef@exemplu.ro');
+  admin = await createUser(db, 'sef@exemplu.ro');
   await db.run("UPDATE users SET role = 'admin' WHERE id = ?", [admin]);
   token = generateToken({ id: admin, email: 'sef@exemplu.ro', role: 'admin' });
   ana = await createUser(db, 'ana@exemplu.ro');
@@ -92,4 +93,13 @@ it('switches an account off at once, and notes who signed in', async () => {
   await expect.poll(noted).toEqual({ details: '{"is_active":0}' });
   await change({ is_active: true });
   expect((await signIn()).status).toBe(200);
+});
+
+it('lets no administrator switch off the account they are signed in to', async () => {
+  expect(await ask('PUT', `/users/${admin}`, { is_active: 0, role: 'user' })).toEqual({
+    status: 409,
+    body: { error: 'Nu vă puteți dezactiva propriul cont.' },
+  });
+  expect((await list()).users.find(({ id }) => id === admin)).toMatchObject({ is_active: 1, role: 'admin' });
+  expect((await ask('PUT', `/users/${admin}`, { is_active: 1 })).status).toBe(200);
 });

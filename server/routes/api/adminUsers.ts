@@ -42,8 +42,12 @@ async function change(request: RequestTo<'PUT /admin/users/:id'>) {
   if (Object.keys(changed).length === 0) throw new Refusal(400, 'Nimic de actualizat');
   const id = idOf(request.params.id);
   if (!id) throw new Refusal(404, 'Utilizator negăsit');
+  const caller = signedInUser(request).id;
+  // Nobody else might be there to let them in again.
+  if (id === caller && changed.is_active === 0)
+    throw new Refusal(409, 'Nu vă puteți dezactiva propriul cont.');
   await changeUser(id, changed);
   const details = JSON.stringify(changed);
-  void logAction(signedInUser(request).id, 'admin_update_user', 'user', id, details, request.ip);
+  void logAction(caller, 'admin_update_user', 'user', id, details, request.ip);
   return done;
 }
