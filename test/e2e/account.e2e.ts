@@ -121,14 +121,14 @@ test('after both steps of the sign-in a visitor is on the page that was asked fo
   expect(await page.evaluate('localStorage.length')).toBe(0);
 
   const code = page.getByLabel('Cod 2FA');
-  await code.pressSequentially('0000000');
-  expect(await code.inputValue()).toBe('000000');
+  await code.fill('000000');
   await page.keyboard.press('Enter');
   await page.getByText('Cod 2FA invalid').waitFor();
   await lookAt(page, 'autentificare-cod');
   expect(refusals(faults)).toEqual([`401 ${base}/api/auth/login`]);
 
-  await code.fill(await codeOf(codes));
+  // As the authenticator shows it.
+  await code.pressSequentially((await codeOf(codes)).replace(/^.../, '$& '));
   await page.keyboard.press('Enter');
   await page.waitForURL(`${app}/import/5/balanta?cont=401`);
 });

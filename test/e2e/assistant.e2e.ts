@@ -78,6 +78,22 @@ test('a talk on the assistant’s page, and one about the import behind the widg
   expect(ai.asked.at(-1)?.body).toContain('Fișier SAF-T analizat');
   await lookAt(page, 'asistent');
 
+  // The end of an answer leaves the keyboard to whoever went on elsewhere meanwhile.
+  const about = page.getByLabel('Import SAF-T (opțional)');
+  for (const [goesOn, where] of [
+    [true, about],
+    [false, field],
+  ] as const) {
+    ai.fault = 'held';
+    await field.fill('Și D300?');
+    await field.press('Enter');
+    await page.getByText('Se scrie răspunsul…').waitFor();
+    if (goesOn) await about.focus();
+    ai.release();
+    await page.getByText('Se scrie răspunsul…').waitFor({ state: 'detached' });
+    await expect.poll(() => where.evaluate((one) => one === document.activeElement)).toBe(true);
+  }
+
   await page.goto(`${base}/app/import/${importId}`);
   await page.getByRole('button', { name: 'Asistent AI', exact: true }).click();
   const panel = page.getByRole('dialog', { name: 'Asistent AI' });

@@ -208,7 +208,8 @@ describe('sign-in', () => {
       refused('Cod invalid. Încearcă din nou.'),
     );
     expect(await signIn(password)).toMatchObject({ body: { user: { totp_enabled: 0 } } });
-    expect(await post('verify', { code: codes.generate() })).toEqual({
+    const asShown = () => codes.generate().replace(/^.../, '$& ');
+    expect(await post('verify', { code: asShown() })).toEqual({
       status: 200,
       body: { success: true },
     });
@@ -236,7 +237,7 @@ describe('sign-in', () => {
       refused('Prea multe coduri 2FA greșite. Încercați din nou peste 15 minute.', 429),
     );
     vi.setSystemTime('2026-03-01T10:15:45Z');
-    expect(await signIn(password, { totpCode: codes.generate() })).toMatchObject({ status: 200 });
+    expect(await signIn(password, { totpCode: asShown() })).toMatchObject({ status: 200 });
     expect(await db.get('SELECT totp_secret FROM users WHERE email = ?', [email])).not.toEqual({
       totp_secret: codes.secret.base32,
     });

@@ -91,9 +91,9 @@ async function readSecret(userId: number): Promise<string | null> {
   return decryptSecret(account.totp_secret);
 }
 
-/** Only the code of the present half minute. */
+/** Only the code of the present half minute. Authenticators show it as "931 387", and people type what they see. */
 function codeFits(secret: string, code: string): boolean {
-  return codesOf(secret).validate({ token: code, window: 0 }) !== null;
+  return codesOf(secret).validate({ token: code.replace(/\s/g, ''), window: 0 }) !== null;
 }
 
 function codesOf(secret: string, email = ''): TOTP {
