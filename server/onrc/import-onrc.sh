@@ -143,8 +143,8 @@ each_file() {
       versiune_caen'
 }
 
-# A further column would shift all that follow it, others may have changed places, and a download that broke off ends
-# in the middle of a line.
+# A further column would shift all that follow it, others may have changed places, a download that broke off ends in
+# the middle of a line, and one that was resumed wrongly may hold everything twice.
 is_whole_file() {
   local commas separators
   if [ ! -f "$work/$1" ]; then
@@ -171,6 +171,18 @@ is_whole_file() {
     echo "  ✗ $1 este întrerupt: ultimul rând nu e întreg" >&2
     return 1
   fi
+  if comes_twice "$work/$1"; then
+    echo "  ✗ $1 are rândurile de două ori" >&2
+    return 1
+  fi
+}
+
+# Whether each of a file's first hundred rows comes again: single ones may.
+comes_twice() {
+  LC_ALL=C awk 'NR == 1 { next }
+    $0 in times { if (++times[$0] == 2) again += 1; next }
+    NR <= 101 { times[$0] = 1; rows += 1 }
+    END { exit !(rows > 0 && again == rows) }' "$1"
 }
 
 # Values are what stands between two separators: neither quotes nor backslashes mean anything.

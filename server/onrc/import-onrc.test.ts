@@ -76,9 +76,11 @@ it('loads nothing when anything is missing or unreadable', async () => {
     ['od_firme.csv', (text) => text.replace(/^((?:[^^]*\^){6})/gm, '$1NOU^')],
     // As many columns as ever, two of which have changed places.
     ['od_caen_autorizat.csv', (text) => text.replace(/^([^^]*)\^([^^]*)\^([^^\r]*)/gm, '$1^$3^$2')],
+    // A download that was put together twice.
+    ['od_firme.csv', (text) => text + text.slice(text.indexOf('\n') + 1)],
   ];
   for (const [place, [name, spoil]] of spoilt.entries()) {
-    const month = `2027.0${place + 1}`;
+    const month = `2027.${place + 10}`;
     const file = join(nextMonth(month), name);
     writeFileSync(file, spoil(readFileSync(file, 'latin1')), 'latin1');
     await expect(register.load(month), name).rejects.toMatchObject({ code: 1 });
@@ -90,6 +92,17 @@ it('loads nothing when anything is missing or unreadable', async () => {
   await expect(register.load('iunie')).rejects.toMatchObject({ code: 1 });
   expect(await answers()).toEqual(april);
   expect((await tables()).filter((name) => name.endsWith('_new'))).toEqual([]);
+});
+
+it('takes a register that has rightly become smaller once the counts of the present one are forgotten', async () => {
+  const file = join(nextMonth('2026.08'), 'od_caen_autorizat.csv');
+  const text = readFileSync(file, 'utf8');
+  writeFileSync(file, text.slice(0, text.indexOf('\n', text.length / 2) + 1));
+  await expect(register.load('2026.08')).rejects.toMatchObject({ code: 1 });
+  const readme = readFileSync(join(import.meta.dirname, '../../README.md'), 'utf8');
+  await getOnrcPool().exec(/^UPDATE .*onrc_meta .*;$/m.exec(readme)?.[0] ?? 'README.md has no statement');
+  expect(await register.load('2026.08')).toContain('Import COMPLET — 2026.08');
+  await register.load();
 });
 
 it('keeps an aggregate that cannot be gathered, and the explanations of activities', async () => {

@@ -91,7 +91,7 @@ test('a talk on the assistant’s page, and one about the import behind the widg
     if (goesOn) await about.focus();
     ai.release();
     await page.getByText('Se scrie răspunsul…').waitFor({ state: 'detached' });
-    await expect.poll(() => where.evaluate((one) => one === document.activeElement)).toBe(true);
+    await where.and(page.locator(':focus')).waitFor();
   }
 
   await page.goto(`${base}/app/import/${importId}`);
