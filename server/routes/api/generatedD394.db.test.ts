@@ -488,7 +488,8 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
     one.closeMonths();
   };
   expect(await dueIn(atOnce)).toEqual({ ...ofBoth, tvaDedAI: { 9: 360, 19: 209 } });
-  // A firm that is on cash VAT itself has it on all its trade, but for what it owes in its suppliers' place.
+  // A firm that is on cash VAT itself has it on all its trade, but for what it owes in its suppliers' place or has paid
+  // at the customs.
   expect(
     await dueIn(
       (one) => {
@@ -498,6 +499,15 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
           entry: [debit('303', 900), debit('4426', 171), credit('4427', 171), credit('401', 900)],
         });
         one.pay({ supplier: 'Carne și Vin SRL', amount: 900 });
+        one.supplier('Biroul Vamal Otopeni', {
+          registration_number: '0400000033',
+          tax_registration_number: '',
+        });
+        one.purchase({
+          supplier: 'Biroul Vamal Otopeni',
+          lines: [{ account_id: '371', amount: 50, tax_amount: 190, tax_code: '000000' }],
+        });
+        one.pay({ supplier: 'Biroul Vamal Otopeni', amount: 240 });
         atOnce(one);
       },
       { sistemTVA: 1 },

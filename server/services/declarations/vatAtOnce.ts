@@ -55,8 +55,9 @@ async function dueWhenPaid(
   const { groups } = await books.postedInvoices();
   const rateOf = await ratesOfCodes(books);
   const rated = await withRates(books, kind);
+  // What the customs collect has no rate.
   const isMeant = (code: string) =>
-    !onCashVat || isTaxedHere(code) || (rateInPlaceOf(code) !== null && !isReversedInPlace(code));
+    !onCashVat || isTaxedHere(code) || (Boolean(rateInPlaceOf(code)) && !isReversedInPlace(code));
   const codes = [...CASH_VAT_CODES].map((code) => `'${code}'`).join(', ');
   const found: PaidVat[] = [];
   for await (const rows of books[kind === 'sales' ? 'sales' : 'purchases'].slices<
