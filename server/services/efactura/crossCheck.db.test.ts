@@ -149,18 +149,43 @@ it('misses no purchase that a later month has booked, and leaves its sums to tha
   const purchase = sent.find(({ directie }) => directie === 'primita');
   const lacking = ['Y 1', 'Y 2'].map((invoice_number) => ({ ...purchase, invoice_number, total: 777 }));
   const sale = { ...sent.find(({ directie }) => directie === 'emisa'), invoice_number: 'X 1', total: 888 };
-  await archive(cui, [...sent, ...lacking, sale]);
+  await archive(cui, [...sent, ...lacking.slice(0, 1)]);
   const later = file.next();
   const inMarch = { invoice_date: '2025-03-28', lines: [{ account_id: '604', amount: 500 }] };
   later.purchase({ supplier: 'Papetărie SRL', invoice_no: 'Y 1', ...inMarch });
   later.sale({ customer: 'Atelier Nord SRL', invoice_no: 'X 1', ...inMarch });
   await importFixture(db, later, { userId });
+  expect((await found(file)).map(({ detalii }) => detalii)).toEqual([
+    'Toate cele 2 facturi emise și 2 primite din e-Factura au corespondent în SAF-T, fără diferențe de sume. ' +
+      'Încă 1 factură primită este înregistrată într-o perioadă ulterioară, unde i se verifică și suma. Facturi: Y 1.',
+  ]);
+  await archive(cui, [...lacking.slice(1), sale]);
   const results = await found(file);
   expect(results.map(({ cod_regula, subject }) => [cod_regula, subject?.code])).toEqual([
     ['EF-001', 'X 1'],
     ['EF-101', 'Y 2'],
     ['EF-SUM', undefined],
   ]);
+});
+
+it('says that the archive has nothing only where it has nothing', async () => {
+  const { file, cui, sent } = month();
+  const idle = auditFile();
+  idle.purchases = [];
+  idle.sales = [];
+  await connect(cui);
+  const closing = async () => (await found(idle)).at(-1)?.detalii;
+  expect(await closing()).toBe('Arhiva e-Factura nu are facturi din această perioadă.');
+
+  const purchase = sent.find(({ directie }) => directie === 'primita');
+  await archive(cui, [{ ...purchase, invoice_number: 'Y 1', data_mesaj: '202504011010' }]);
+  expect(await closing()).toBe('Facturile primite din această perioadă au ajuns în SPV după sfârșitul ei.');
+
+  const later = file.next();
+  const lines = [{ account_id: '604', amount: 500 }];
+  later.purchase({ supplier: 'Papetărie SRL', invoice_no: 'Y 1', invoice_date: '2025-03-28', lines });
+  await importFixture(db, later, { userId });
+  expect(await closing()).toMatch(/^1 factură primită este înregistrată într-o perioadă ulterioară/);
 });
 
 /** The month is March 2025; sales on the 7th and the 10th, purchases on the 5th and later. */

@@ -11,7 +11,7 @@ import { hasDocuments, openBooks, periodsOf } from '../books/index.ts';
 import { report, type Notice } from '../corelatii/report.ts';
 import { efacturaRules as rules } from '../corelatii/rules/efactura.ts';
 import { enrichResultsWithTips } from '../corelatii/suggestions.ts';
-import { counted, markup } from '../corelatii/texts.ts';
+import { counted, markup, optional } from '../corelatii/texts.ts';
 import { archiveOf, endedText, lackOf, standingOf, type Archive, type Standing } from './archiveKnowledge.ts';
 import { invoicesInFile, invoicesOfDays, type InvoiceInFile } from './bookedInvoices.ts';
 import { fileToCompare, type FileToCompare } from './comparisons.ts';
@@ -145,6 +145,7 @@ async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, 
   console.log(`[eFactura verify] import ${file.id}, ${file.code}, ${file.start} – ${file.end}:`, ...sizes);
 
   let explained = 0;
+  const bookedLater: string[] = [];
   for (const kind of ['sales', 'purchase'] as const) {
     const { missingInSaft, differences, missingInEfactura } = await matchInTurns(sent[kind], booked[kind], {
       ownNumbers: kind === 'sales',
@@ -152,6 +153,8 @@ async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, 
     // Those of neighbouring periods belong into other files, as may those of a segment.
     const inPeriod = file.isSegment ? [] : missingInSaft.filter(isInPeriod);
     const missing = kind === 'purchase' ? await notBookedLater(inPeriod, file) : inPeriod;
+    const isMissing = new Set(missing);
+    for (const invoice of inPeriod) if (!isMissing.has(invoice)) bookedLater.push(invoice.invoice_number);
     explained += reportMissingInSaft(run, kind, missing, file);
     report(run, directions[kind].difference, {
       findings: differences.map((difference) => differenceNotice(kind, difference)),
@@ -170,7 +173,9 @@ async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, 
   }
   const isClean = unread.length === 0 && run.results.every(({ status }) => status === 'info');
   if (isClean && !file.isSegment) {
-    report(run, rules['EF-OK'], { allClear: { details: allClearText(issued, received - explained) } });
+    report(run, rules['EF-OK'], {
+      allClear: { details: allClearText(issued, received, explained, bookedLater) },
+    });
   } else {
     const sales = counted(booked.sales.length, 'vânzare', 'vânzări');
     const purchases = counted(booked.purchase.length, 'achiziție', 'achiziții');
@@ -193,11 +198,19 @@ async function notBookedLater(
   return (await matchColumns(missing, booked)).missingInSaft;
 }
 
-function allClearText(issued: number, received: number): string {
+/** Of those received, some are `late` for this file, and others were found in that of a later period. */
+function allClearText(issued: number, received: number, late: number, bookedLater: string[]): string {
   if (issued + received === 0) return 'Arhiva e-Factura nu are facturi din această perioadă.';
-  return issued > 1 && received > 1
-    ? `Toate cele ${counted(issued, 'factură emisă', 'facturi emise')} și ${received} primite din e-Factura au corespondent în SAF-T, fără diferențe de sume.`
-    : `Toate facturile din e-Factura au corespondent în SAF-T, fără diferențe de sume (emise: ${issued}, primite: ${received}).`;
+  const found = received - late - bookedLater.length;
+  const here =
+    issued > 1 && found > 1
+      ? `Toate cele ${counted(issued, 'factură emisă', 'facturi emise')} și ${found} primite din e-Factura au corespondent în SAF-T, fără diferențe de sume.`
+      : `Facturile din e-Factura (emise: ${issued}, primite: ${found}) au corespondent în SAF-T, fără diferențe de sume.`;
+  const text =
+    '[factură primită este înregistrată într-o perioadă ulterioară, unde i se verifică și suma|facturi primite sunt înregistrate în perioade ulterioare, unde li se verifică și sumele].';
+  const elsewhere = bookedLater.length > 0 ? withNumbers(bookedLater, text) : '';
+  if (issued + found > 0) return here + optional(' Încă ', elsewhere);
+  return elsewhere || 'Facturile primite din această perioadă au ajuns în SPV după sfârșitul ei.';
 }
 
 /* The archive's side. */
