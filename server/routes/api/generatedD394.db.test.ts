@@ -417,6 +417,45 @@ test('VAT without a tax code counts at the rate that it shows', async () => {
   expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
 });
 
+test.each<[how: string, lines: [tax_code: string, amount: number, tax_amount: number][]]>([
+  ['all of it', [['341101', 1500, 285]]],
+  ['the half that is deducted', [['341101', 1500, 142.5]]],
+  [
+    'the other half as VAT of its own',
+    [
+      ['341101', 1500, 142.5],
+      ['391101', 0, 142.5],
+    ],
+  ],
+  [
+    'the other half as an expense',
+    [
+      ['341101', 1500, 142.5],
+      ['391101', 142.5, 0],
+    ],
+  ],
+  [
+    'a credit note and another rate beside it',
+    [
+      ['331101', 1600, 152],
+      ['331101', -100, -9.5],
+      ['341102', 300, 13.5],
+    ],
+  ],
+])('the VAT on a company car is declared whole, where the file has %s', async (_how, sums) => {
+  const file = invoices((one) => {
+    one.supplier('Anticariat Alt SRL', { registration_number: `00${companyCode(7003)}` });
+    const lines = sums.map(([tax_code, amount, tax_amount]) => {
+      return { account_id: '6022', tax_code, amount, tax_amount, description: 'Motorină' };
+    });
+    one.purchase({ supplier: 'Anticariat Alt SRL', lines });
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const { operations } = await previewOf(importId);
+  expect(operations[0]).toMatchObject({ tip: 'A', cota: 19, nrFact: 1, baza: 1500, tva: 285 });
+  expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
+});
+
 test('VAT that falls due on payment goes by the invoices that are paid', async () => {
   const dueIn = async (fill: (file: AuditFile) => void, form?: D394FormData) => {
     const file = invoices((one) => {

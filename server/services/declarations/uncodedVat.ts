@@ -6,6 +6,7 @@ import { round2, sumOf } from '../../utils/money.ts';
 import { invoiceTables, soldLines, type Books, type InvoiceKind } from '../books/index.ts';
 import { partnersOf } from './bookedPartners.ts';
 import { vatOfEntries, type VatOfGroup } from './bookedVat.ts';
+import { asCharged } from './chargedVat.ts';
 
 /*
  * Some programs write the VAT of an invoice and no tax code. Its rate then follows from the amounts, and stands in place of
@@ -26,10 +27,11 @@ export async function withRates(
   kind: InvoiceKind,
 ): Promise<(sum: CodedSum) => readonly CodedSum[]> {
   const uncoded = await uncodedVat(books, kind);
+  const charged = await asCharged(books, kind);
   const given = new Set<number>();
   return (sum) => {
     const parts = withoutCode.includes(sum.code) ? uncoded.get(sum.invoice) : undefined;
-    if (!parts) return [sum];
+    if (!parts) return [charged(sum)];
     // The first row of an invoice gives all that it has without a code.
     if (given.has(sum.invoice)) return [];
     given.add(sum.invoice);
