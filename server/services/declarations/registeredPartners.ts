@@ -49,7 +49,10 @@ const registrations = answersOfToday(async (questions) => {
     const asked = questions
       .filter((question) => question.startsWith(day))
       .map((question) => ({ question, supplier_id: question.slice(11) }));
-    const { found, notFound, errors } = await checkSuppliers(asked, day, undefined, { skipSaftPrefix: true });
+    const { found, notFound, errors } = await checkSuppliers(asked, day, undefined, {
+      skipSaftPrefix: true,
+      forPage: true,
+    });
     // Nor does it tell of that day where the mirror answers in its place.
     const silent = new Set(errors.flatMap(({ batch }) => batch.map(Number)));
     const answer = (cui: string, partners: typeof asked, registration: Registration) => {

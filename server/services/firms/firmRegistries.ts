@@ -23,7 +23,7 @@ export function tradeRegisterOn(codes: string[]): Promise<Registry<OnrcBatchEntr
 }
 
 const askTaxAuthority = answersOfToday<AnafEntry | null>(async (codes) => {
-  const { entryOf } = await standingsOf(codes, 'Firme ANAF');
+  const { entryOf } = await standingsOf(codes, 'Firme ANAF', { forPage: true });
   const last_check = romanianDate();
   const answers = new Map<string, AnafEntry | null>();
   for (const cui of codes) {

@@ -1,10 +1,9 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
 import type { TaxFlags } from '../../../contract/monitoring.ts';
-import { asLongRun } from '../../base/outside/outsideService.ts';
 import { databaseTime, romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { slicesOf } from '../../utils/lists.ts';
-import { anafStareActiva, queryAnaf } from '../registries/anafApi.ts';
+import { anafStareActiva, inBulk, queryAnaf } from '../registries/anafApi.ts';
 import { BATCH_SIZE, canBeCode } from '../registries/anafService.ts';
 
 /* The one rule by which the tax authority's answers become flags and alerts of watched partners. */
@@ -82,13 +81,17 @@ export interface Standings {
 }
 
 /** Asks about each code once. A call that fails is logged under the tag. */
-export async function standingsOf(codes: readonly string[], tag: string): Promise<Standings> {
+export async function standingsOf(
+  codes: readonly string[],
+  tag: string,
+  { forPage = false } = {},
+): Promise<Standings> {
   const today = romanianDate();
   const entries = new Map<number, { entry: AnafEntry; day: string }>();
   const answered = new Set<number>();
   // By number: the service answers 12345 for 0012345. What one user has mistyped must not spoil the others' call.
   const asked = [...new Set(codes.map(Number))].filter(canBeCode);
-  await asLongRun(async () => {
+  await inBulk(asked.length, forPage, async () => {
     for (const slice of slicesOf(asked, BATCH_SIZE)) {
       try {
         const { found, _source: mirror, _days: days = {}, _missing = [] } = await queryAnaf(slice, today);

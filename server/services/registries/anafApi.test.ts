@@ -5,6 +5,8 @@ import { type AnafFirm, startAnaf } from '../../../test/peers/anaf.ts';
 import type { PeerFault } from '../../../test/peers/peer.ts';
 import { whileWanted } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
+import { registrationsOn } from '../declarations/registeredPartners.ts';
+import { taxAuthorityOn } from '../firms/firmRegistries.ts';
 import {
   anafStareActiva,
   buildAnafBlock,
@@ -126,6 +128,18 @@ describe('a list of partners', () => {
     expect(check.found.length + check.notFound.length).toBe(150);
     // Two pauses of 110 ms; a request can be read late, but never early.
     expect((anaf.asked[2]?.at ?? 0) - started).toBeGreaterThan(2 * 110 - 5);
+  });
+
+  it('waits for what pages show at every view, where one call tells it', async () => {
+    // The next one has to wait a little.
+    await queryAnaf(['13540'], '2024-06-30');
+    const lists = ['123453', '10080'].map((supplier_id) =>
+      checkSuppliers([{ supplier_id }], '2024-06-30', undefined, { skipSaftPrefix: true }),
+    );
+    const pages = [taxAuthorityOn(['13540', '10080']), registrationsOn('2024-03-31', ['13540', '123453'])];
+    await Promise.all([...lists, ...pages]);
+    const codes = anaf.asked.map(({ body }) => (JSON.parse(body) as { cui: number }[]).map(({ cui }) => cui));
+    expect(codes.slice(1)).toEqual([[13540, 10080], [13540, 123453], [123453], [10080]]);
   });
 
   it('holds nobody up over a long list, even when every slice is refused at once', async () => {

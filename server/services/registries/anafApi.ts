@@ -107,7 +107,7 @@ export async function checkSuppliers<Partner extends AnafPartner>(
   suppliers: readonly Partner[],
   dataInterogare: string,
   onProgress?: (done: number, total: number) => void,
-  { skipSaftPrefix = false } = {},
+  { skipSaftPrefix = false, forPage = false } = {},
 ): Promise<AnafSupplierCheck<Partner>> {
   // By number: the service answers 123453 for 0123453.
   const byCode = new Map<number, { cui: string; suppliers: Partner[] }>();
@@ -125,7 +125,7 @@ export async function checkSuppliers<Partner extends AnafPartner>(
 
   const check: AnafSupplierCheck<Partner> = { found: [], notFound: [], errors: [] };
   let done = 0;
-  await asLongRun(async () => {
+  await inBulk(byCode.size, forPage, async () => {
     for (const slice of slicesOf([...byCode.values()], BATCH_SIZE)) {
       const batch = slice.map(({ cui }) => cui);
       done += batch.length;
@@ -155,6 +155,11 @@ export async function checkSuppliers<Partner extends AnafPartner>(
     }
   });
   return check;
+}
+
+/** Lists are asked behind single lookups; what a page waits for, only where one call does not tell all of it. */
+export function inBulk(codes: number, forPage: boolean, work: () => Promise<void>): Promise<void> {
+  return forPage && codes <= BATCH_SIZE ? work() : asLongRun(work);
 }
 
 /** What a list must say of codes for which the mirror has answered: of another day than it was asked for. */
