@@ -16,7 +16,7 @@ import type { PartnerIdentity } from './partnerIdentity.ts';
 
 /** What the cash desks took in and paid out. */
 export interface CashBook {
-  /** By account in lei, then by day. */
+  /** By account, then by day, in lei. */
   days: Map<string, Map<string, CashDay>>;
   /** With other companies, by day and partner, in whatever currency. */
   partners: CashWithPartner[];
@@ -45,6 +45,10 @@ export interface CashWithPartner {
   unsure: number;
   /** How much of it may have been paid by card: `paidAtTill` knows. */
   mayBeCard: number;
+  /** How much of it the file's payments call no cash, although it stayed in the desk: `paidAtTill` knows that, too. */
+  stayed: number;
+  /** What they call it. */
+  methods: string[];
   /** The same by entry. */
   entries: { id: string; amount: number; unsure: number }[];
 }
@@ -92,7 +96,17 @@ export async function cashBook(
 }
 
 function withNobodyYet(one: Pick<CashWithPartner, 'kind' | 'day' | 'partner'>): CashWithPartner {
-  return { ...one, accounts: [], amount: 0, byStaff: 0, unsure: 0, mayBeCard: 0, entries: [] };
+  return {
+    ...one,
+    accounts: [],
+    amount: 0,
+    byStaff: 0,
+    unsure: 0,
+    mayBeCard: 0,
+    stayed: 0,
+    methods: [],
+    entries: [],
+  };
 }
 
 function postedBy({ debit, credit, ...line }: Line, sign: number): Posted[] {
@@ -117,7 +131,7 @@ function dayOf(days: CashBook['days'], account: string, day: string): CashDay {
 
 function addTurnover(days: CashBook['days'], day: string, lines: Line[]): void {
   for (const { account, debit, credit } of lines) {
-    if (!account.startsWith(deskInLei)) continue;
+    if (!startsWithAny(account, desks)) continue;
     const sums = dayOf(days, account, day);
     sums.debit += debit;
     sums.credit += credit;
@@ -128,7 +142,7 @@ function addDeposits(days: CashBook['days'], day: string, part: Posted[], sign: 
   let { deposited, toCards } = depositedIn(part);
   for (const { account, side, amount } of part) {
     if (deposited <= 0) return;
-    if (side !== 'credit' || !account.startsWith(deskInLei)) continue;
+    if (side !== 'credit' || !startsWithAny(account, desks)) continue;
     const sums = dayOf(days, account, day);
     sums.deposited += sign * Math.min(amount, deposited);
     sums.toCards += sign * Math.min(amount, toCards);
@@ -136,8 +150,6 @@ function addDeposits(days: CashBook['days'], day: string, part: Posted[], sign: 
     toCards -= Math.min(amount, toCards);
   }
 }
-
-const deskInLei = '5311';
 
 /** The lines of each entry that moves cash, in their order. */
 async function* entriesWithCash(importId: number): AsyncGenerator<Line[]> {

@@ -2,7 +2,7 @@ import { getDatabase } from '../../config/database.ts';
 import { isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
-import { cashBook, type CashWithPartner } from './cashBook.ts';
+import { cashBook } from './cashBook.ts';
 import { chartOfAccounts } from './chartOfAccounts.ts';
 import { totalTurnover, type Turnover } from './figures.ts';
 import { ensureDocumentSums } from './documentSums.ts';
@@ -17,7 +17,7 @@ import {
   type TurnoverTable,
 } from './journalTotals.ts';
 import { missingSales } from './missingSales.ts';
-import { paidAtTill } from './paidAtTill.ts';
+import { paidAtTill, type CashReceipts } from './paidAtTill.ts';
 import { partnerIdentities } from './partnerIdentity.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
 import { paymentSlices, type PaymentQuery } from './paymentSlices.ts';
@@ -30,6 +30,7 @@ import { vatOwedByBuyer } from './vatOwedByBuyer.ts';
 export { isDebited, prefixCondition, settlesVat, startsWithAny } from './accountCodes.ts';
 export * from './figures.ts';
 export type { CashBook } from './cashBook.ts';
+export type { CashReceipts } from './paidAtTill.ts';
 export { ensureDocumentSums } from './documentSums.ts';
 export { closingLines } from './journalSums.ts';
 export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
@@ -88,7 +89,7 @@ export function openBooks(importId: number) {
     paymentSlices: <T>(query: PaymentQuery) => paymentSlices<T>(importId, query),
     cash,
     /** What customers brought, without what they paid by card: the file's payments tell. */
-    paidAtTill: async <One extends CashWithPartner>(receipts: One[]) =>
+    paidAtTill: async <One extends CashReceipts>(receipts: One[]) =>
       paidAtTill(importId, await cash(), receipts),
     /** What the journal debits day by day without closing entries, in order; days without any are missing. */
     days: once(() => journalDays(importId)),

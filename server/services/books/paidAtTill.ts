@@ -15,11 +15,20 @@ interface Payment {
 const inCash = ['01', '10'];
 const otherwise = ['02', '03', '20', '42', '48', '68', '97'];
 
+/** What a bank may keep of a card payment. */
+const mostFee = 0.03;
+
+/** What a customer brought on a day. */
+export interface CashReceipts extends CashWithPartner {
+  /** The day by which a card payment has left the desk; unknown where the file ends before. */
+  leavesBy?: string;
+}
+
 /**
- * What customers paid at the till, without what the file's own payments call no cash. Where they don't tell, what went
- * from the desk to 5125 on the same day may have been paid by card.
+ * What customers paid at the till, without what the file's own payments call no cash and what went on to the bank as such.
+ * Where they don't tell, what went from the desk to 5125 on the same day may have been paid by card.
  */
-export async function paidAtTill<One extends CashWithPartner>(
+export async function paidAtTill<One extends CashReceipts>(
   importId: number,
   { days }: CashBook,
   receipts: One[],
@@ -28,26 +37,53 @@ export async function paidAtTill<One extends CashWithPartner>(
     await paymentsOf(importId, receipts),
     ({ customer, day }) => customer + (day ?? '').slice(0, 10),
   );
-  return receipts.map((one) => {
-    const { partner, day, entries } = one;
+  const hasLeft = depositsOf(days);
+  const inOrder = receipts.toSorted((one, other) => (one.day < other.day ? -1 : 1));
+  return inOrder.map((one) => {
+    const { partner, day, entries, leavesBy } = one;
     const known = payments.get(partner + day) ?? [];
     let byCard = round2([...days.values()].reduce((sum, sums) => sum + (sums.get(day)?.toCards ?? 0), 0));
     const counted = withoutReversed(entries).flatMap((entry) => {
       const methods = methodsOf(entry, known);
       const are = (codes: string[]) => (method: string) => codes.includes(method);
-      if (methods.some(are(inCash))) return { ...entry, unsure: 0, mayBeCard: 0 };
-      if (methods.length > 0 && methods.every(are(otherwise))) return [];
-      if (entry.amount <= 0 || byCard < entry.amount) return { ...entry, mayBeCard: 0 };
+      const sure = { ...entry, unsure: 0, mayBeCard: 0, stayed: 0, methods: [] };
+      if (methods.some(are(inCash))) return sure;
+      if (methods.length > 0 && methods.every(are(otherwise))) {
+        const amount = round2(entry.amount - entry.unsure);
+        if (amount <= 0 || !leavesBy || hasLeft(amount * (1 - mostFee), day, leavesBy)) return [];
+        return { ...sure, amount, stayed: amount, methods };
+      }
+      if (entry.amount <= 0 || byCard < entry.amount) return { ...sure, unsure: entry.unsure };
       byCard = round2(byCard - entry.amount);
-      return { ...entry, unsure: 0, mayBeCard: entry.amount };
+      return { ...sure, mayBeCard: entry.amount };
     });
     return {
       ...one,
       amount: sumOf(counted, 'amount'),
       unsure: sumOf(counted, 'unsure'),
       mayBeCard: sumOf(counted, 'mayBeCard'),
+      stayed: sumOf(counted, 'stayed'),
+      methods: [...new Set(counted.flatMap(({ methods }) => methods))],
     };
   });
+}
+
+/** Whether as much went from the desks to the bank within some days: each sum answers for one payment. */
+function depositsOf(days: CashBook['days']): (amount: number, from: string, to: string) => boolean {
+  const left = new Map<string, number>();
+  for (const sums of days.values()) {
+    for (const [day, { deposited }] of sums) left.set(day, (left.get(day) ?? 0) + deposited);
+  }
+  return (amount, from, to) => {
+    const inTime = [...left].filter(([day]) => day >= from && day <= to).sort();
+    if (round2(inTime.reduce((sum, [, deposited]) => sum + deposited, 0)) < round2(amount)) return false;
+    for (const [day, deposited] of inTime) {
+      const taken = Math.min(deposited, amount);
+      left.set(day, deposited - taken);
+      amount -= taken;
+    }
+    return true;
+  };
 }
 
 /** How an entry was paid by the file's payments: those with its id or its amount, and both where there are such. */

@@ -263,6 +263,11 @@ function debtInEuro(file: AuditFile, booked: number): void {
   ]);
 }
 
+/** On a Saturday, at the till. */
+function paidByCard(file: AuditFile): void {
+  file.receive({ customer: 'Atelier Nord SRL', amount: 9000, into: '5311', payment_method: '48' });
+}
+
 const rounding = { account_id: '758', tax_code: '000000' };
 
 /** The last line of a purchase. */
@@ -577,9 +582,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
     {
       rule: 'PCL-002',
       name: 'a customer pays at the till by card',
-      sound: (file) =>
-        file.receive({ customer: 'Atelier Nord SRL', amount: 9000, into: '5311', payment_method: '48' }),
-      wrong: (file) => file.receive({ customer: 'Atelier Nord SRL', amount: 9000, into: '5311' }),
+      sound(file) {
+        paidByCard(file);
+        const [transaction_date, fee] = ['2025-03-04', 90];
+        file.post([debit('5121', 9000 - fee), debit('627', fee), credit('5311', 9000)], { transaction_date });
+      },
+      wrong: paidByCard,
     },
     {
       rule: 'AFR-009',

@@ -12,6 +12,7 @@ import {
   text,
   type Account,
   type CashBook,
+  type CashReceipts,
   type Run,
 } from '../shared.ts';
 import { periodOf } from '../figures.ts';
@@ -51,7 +52,7 @@ export const cashRules = rulesOf({
     category: 'Plăți cash peste limită',
     law: `${cashPerPartner.law} art.1 - Plafonul încasărilor în numerar`,
     tips: [
-      'Verificați pe documente dacă suma a intrat chiar în numerar, nu prin card sau bancă. Dacă da, cereți prin bancă încasările următoare care trec de plafon.',
+      'Verificați pe documente dacă suma a intrat chiar în numerar, nu prin card sau bancă. Dacă da, cereți prin bancă încasările următoare care trec de plafon. Dacă nu, treceți-o din casă în contul în care au ajuns banii.',
     ],
   },
 });
@@ -164,7 +165,16 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
     const mostAtMarkets = inForce(legalLimits.cashAndCarry, day) ?? most;
     const mayBeMarket = one.kind === 'supplier' && !name && one.amount <= mostAtMarkets + 0.001;
     const law = newerLaw(limit, day) ?? (isMarket ? limit.law : undefined);
-    return [{ ...one, most, law, mostAtMarkets: mayBeMarket ? mostAtMarkets : undefined }];
+    const leavesBy = isDate(one.day) ? getNextWorkingDays(one.day, 2).at(-1) : undefined;
+    return [
+      {
+        ...one,
+        most,
+        law,
+        mostAtMarkets: mayBeMarket ? mostAtMarkets : undefined,
+        leavesBy: leavesBy && leavesBy <= end ? leavesBy : undefined,
+      },
+    ];
   });
   const excessive = [
     ...suspects.filter(({ kind }) => kind === 'supplier'),
@@ -177,17 +187,18 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
     const found = excessive.filter((one) => one.kind === kind);
     report(run, rule, {
       findings: found.map((one) => {
-        const { day, partner, accounts, amount, byStaff, unsure, mayBeCard, most, mostAtMarkets } = one;
+        const { day, partner, accounts, amount, byStaff, most, mostAtMarkets } = one;
         const sum = round2(amount);
-        const isPaidByDesk = isExcessive({ amount: amount - unsure - mayBeCard, most });
-        const isSure = isExcessive({ amount: amount - byStaff - unsure - mayBeCard, most });
+        const inCash = amount - one.unsure - one.mayBeCard - one.stayed;
+        const isPaidByDesk = isExcessive({ amount: inCash, most });
+        const isSure = isExcessive({ amount: inCash - byStaff, most });
         const what = isPaidByDesk ? act : `Posibilă ${act.toLowerCase()}`;
         return {
           title: text`${what} cash ${sum} RON la ${day}`,
           details:
             markup`${what} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${accounts.join(', ')}) ` +
             markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}` +
-            doubts.map(([about, doubt]) => (round2(one[about]) > 0 ? doubt(one[about]) : '')).join('') +
+            doubts.map(([about, doubt]) => (round2(one[about]) > 0 ? doubt(one[about], one) : '')).join('') +
             (mostAtMarkets === undefined
               ? ''
               : ` Fișierul nu dă numele furnizorului: dacă este un magazin cash and carry, limita este ${figure(mostAtMarkets)} RON.`),
@@ -209,7 +220,8 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
           `(${figure(inForce(legalLimits.cashAndCarry, end) ?? most)} RON la magazinele cash and carry). ` +
           'S-au adunat plățile și încasările prin casa în lei (5311) și în valută (5314) și plățile din avansuri de ' +
           'trezorerie (542), pentru facturi și avansuri (conturile 40 și 41), fără încasările pe care fișierul le arată ' +
-          'plătite altfel decât în numerar. ' +
+          'plătite altfel decât în numerar, dacă banii au plecat din casă spre bancă în două zile lucrătoare sau fișierul ' +
+          'se încheie mai devreme. ' +
           'Nu se verifică aici numerarul de la persoane fizice sau către ele (plafon ' +
           `${figure(inForce(legalLimits.cashPerPerson, end) ?? most)} RON pe zi) și nici facturile mai mari, plătite ` +
           'în tranșe în zile diferite, ceea ce legea interzice.',
@@ -236,7 +248,13 @@ const doubts = [
       markup` Suma de ${sum} RON poate fi card: în aceeași zi, cel puțin atât a trecut din casă în 5125, iar fișierul nu ` +
       'arată cum s-a plătit.',
   ],
-] as const satisfies [keyof CashBook['partners'][number], (sum: number) => string][];
+  [
+    'stayed',
+    (sum, { methods, leavesBy }) =>
+      markup` Fișierul arată că ${sum} RON s-au plătit altfel decât în numerar (metoda de plată ${methods.join(', ')}), dar nu ` +
+      markup`se vede ca banii să fi plecat din casă spre 5125 sau bancă până la ${leavesBy}.`,
+  ],
+] as const satisfies [keyof CashReceipts, (sum: number, receipts: CashReceipts) => string][];
 
 /** Markets whose very name says how they sell. */
 const cashAndCarry = /\bcash\s*(&|\+|and|n|și|si)?\s*-?\s*carry\b|\bC\s*&\s*C\b/i;

@@ -260,7 +260,6 @@ describe('the cash desk', () => {
 
   test.each<[method: string, cards: number, says: string]>([
     ['10', 9000, 'PCL-002 eroare'],
-    ['48', 0, 'PCL-001 ok'],
     ['98', 0, 'PCL-002 eroare'],
     ['98', 8999, 'PCL-002 eroare'],
     ['98', 9000, 'PCL-002 avertisment'],
@@ -274,6 +273,51 @@ describe('the cash desk', () => {
     const rows = await rowsOf({ check: verifyPlatiCashPesteLimit }, file);
     expect(rows.map(([code, status]) => `${code} ${status}`)).toEqual([says]);
     expect(String(rows[0]?.[3]).includes('poate fi card')).toBe(says.endsWith('avertisment'));
+  });
+
+  test.each<[paid: string, left: [day: string, to: string, amount: number][], says: string]>([
+    ['2025-03-07', [], 'PCL-002 avertisment'],
+    ['2025-03-07', [['2025-03-11', '5125', 9000]], 'PCL-001 ok'],
+    // The bank took its fee.
+    ['2025-03-07', [['2025-03-10', '5121', 8820]], 'PCL-001 ok'],
+    ['2025-03-07', [['2025-03-10', '5121', 8000]], 'PCL-002 avertisment'],
+    ['2025-03-07', [['2025-03-06', '5121', 9000]], 'PCL-002 avertisment'],
+    ['2025-03-07', [['2025-03-12', '5121', 9000]], 'PCL-002 avertisment'],
+    ['2025-03-28', [], 'PCL-001 ok'],
+  ])('9.000 lei on %s that the file calls no cash, from the desk %j: %s', async (paid, left, says) => {
+    const file = emptyBooks();
+    const way = { into: '5311', payment_method: '03', transaction_date: paid };
+    file.receive({ customer: 'Atelier Nord SRL', amount: 9000, ...way });
+    for (const [transaction_date, account, amount] of left) {
+      file.post([debit(account, amount), credit('5311', amount)], { transaction_date });
+    }
+    const rows = await rowsOf({ check: verifyPlatiCashPesteLimit }, file);
+    expect(rows.map(([code, status]) => `${code} ${status}`)).toEqual([says]);
+    if (says.endsWith('ok')) return;
+    expect(rows[0]).toEqual([
+      'PCL-002',
+      'avertisment',
+      'Posibilă încasare cash 9.000,00 RON la 07.03.2025',
+      'Posibilă încasare numerar de 9.000,00 RON de la Atelier Nord SRL (4111) la data 07.03.2025. Limita legală pentru ' +
+        'încasări cash este 5.000 RON/zi/partener PJ. Fișierul arată că 9.000,00 RON s-au plătit altfel decât în numerar ' +
+        '(metoda de plată 03), dar nu se vede ca banii să fi plecat din casă spre 5125 sau bancă până la 11.03.2025.',
+      5000,
+      9000,
+    ]);
+  });
+
+  test('what left the desk answers for one payment', async () => {
+    const file = emptyBooks();
+    const paid = { amount: 9000, into: '5311', payment_method: '48', transaction_date: '2025-03-07' };
+    for (const customer of ['Atelier Nord SRL', 'Librăria Veche SRL']) file.receive({ customer, ...paid });
+    const bank = (amount: number) =>
+      file.post([debit('5125', amount), credit('5311', amount)], { transaction_date: '2025-03-10' });
+    const said = async () =>
+      (await rowsOf({ check: verifyPlatiCashPesteLimit }, file)).map(([, status]) => status);
+    bank(9000);
+    expect(await said()).toEqual(['avertisment']);
+    bank(8800);
+    expect(await said()).toEqual(['ok']);
   });
 });
 
