@@ -105,6 +105,8 @@ export async function startEfactura(messagesOf = believableMessages, port?: numb
     renewsBoth: true,
     /** Messages that are listed and not handed out. */
     withheld: new Set<string>(),
+    /** Messages that are listed and refused with 401, whatever the token. */
+    locked: new Set<string>(),
     /** How far its clock is behind, in milliseconds. */
     behind: 0,
     /** Ends all access that was given, whatever its time; with `renewals`, only certificates bring new ones. */
@@ -214,6 +216,7 @@ export async function startEfactura(messagesOf = believableMessages, port?: numb
   async function download({ query }: Asked): Promise<Answer> {
     const id = query.get('id') ?? '';
     const message = handedOut.get(id);
+    if (efactura.locked.has(id)) return refusal(401, 'Unauthorized', 'Acces interzis');
     if (!message || efactura.withheld.has(id)) {
       return {
         json: { eroare: `Pentru id=${id} nu exista inregistrata nici o factura`, titlu: 'Descarcare mesaj' },

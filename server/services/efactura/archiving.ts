@@ -37,8 +37,12 @@ export async function archiveNewMessages(
   const before = failedDownloadsOf(firm)?.since ?? {};
   const failed: FailedDownloads = { from: Infinity, since: {} };
   let failure = '';
-  /** Nobody answers any more: the rest is not asked for. */
-  let silent = false;
+  /** Nobody answers any more, or nobody this signature: the rest is not asked for. */
+  let isOver = false;
+  let isAnyFetched = false;
+  let lockedInARow = 0;
+  /** Refused for so long that they are given up, unless it is the signature that is refused. */
+  const locked: Message[] = [];
 
   for (const message of messages) {
     if (message.id === '') continue;
@@ -47,36 +51,57 @@ export async function archiveNewMessages(
       continue;
     }
     known.add(keyOf(message));
-    let row = rowOf(message);
+    let file = {};
     if (isInvoice(message)) {
       try {
-        if (silent) throw unasked;
-        row = { ...row, ...(await fetchInvoice(firm.user_id, message, access)) };
+        if (isOver) throw unasked;
+        file = await fetchInvoice(firm.user_id, message, access);
+        isAnyFetched = true;
+        lockedInARow = 0;
       } catch (error) {
-        const since = before[message.id] ?? Date.now();
+        const isLocked = error instanceof RefusedToken;
         if (error !== unasked) {
           console.error(`[eFactura] download ${message.id} (cif ${cif}):`, messageOf(error));
           failure ||= toldMessage(error);
-          silent =
-            isLocked(error) ||
-            (error instanceof OutsideError && ['given up', 'unset'].includes(error.failure));
+          lockedInARow = isLocked ? lockedInARow + 1 : 0;
+          isOver = lockedInARow === 20 || endsRun(error);
         }
-        // A service that is away, or closed to the signature, says nothing about this one message.
-        const refused = error !== unasked && !isAway(error) && !isLocked(error);
-        if (!refused || Date.now() - since < patience) {
-          result.errors += 1;
-          failed.since[message.id] = since;
-          failed.from = Math.min(failed.from, createdAt(message));
+        // A service that is away, or a lost signature, says nothing about this one message.
+        const isOwn = error !== unasked && !isAway(error) && !(error instanceof LostSignature);
+        if (!isOwn || Date.now() - sinceOf(message) < patience) {
+          putOff(message);
+          continue;
+        }
+        if (isLocked) {
+          locked.push(message);
           continue;
         }
       }
     }
+    await add({ ...rowOf(message), ...file });
+  }
+  for (const message of locked) {
+    if (isAnyFetched) await add(rowOf(message));
+    else putOff(message);
+  }
+  return { result, failed: result.errors > 0 ? failed : null, failure };
+
+  function sinceOf({ id }: Message): number {
+    return before[id] ?? Date.now();
+  }
+
+  function putOff(message: Message): void {
+    result.errors += 1;
+    failed.since[message.id] = sinceOf(message);
+    failed.from = Math.min(failed.from, createdAt(message));
+  }
+
+  async function add(row: MessageRow): Promise<void> {
     const recorded = await record(firm, cif, row);
     if (recorded === 'firm gone') throw new Error('Firma nu mai este în lista de sincronizare');
     result[recorded] += 1;
     await turnOfEventLoop();
   }
-  return { result, failed: result.errors > 0 ? failed : null, failure };
 }
 
 /** A message that is refused for so long is recorded without a file, and holds nothing up any longer. */
@@ -98,8 +123,9 @@ function isAway(error: unknown): boolean {
   return error instanceof OutsideError && error.failure !== 'unusable';
 }
 
-function isLocked(error: unknown): boolean {
-  return error instanceof RefusedToken || error instanceof LostSignature;
+function endsRun(error: unknown): boolean {
+  if (error instanceof LostSignature) return true;
+  return error instanceof OutsideError && ['given up', 'unset'].includes(error.failure);
 }
 
 function keyOf({ id }: Message): string {

@@ -51,8 +51,8 @@ export async function accessOf(userId: number, contId: number | null): Promise<A
       return await request(token);
     } catch (error) {
       if (!(error instanceof RefusedToken) || isRenewed) throw error;
-      isRenewed = true;
       token = await getValidToken(userId, contId, token);
+      isRenewed = true;
       return request(token);
     }
   };

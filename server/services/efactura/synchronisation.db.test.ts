@@ -51,6 +51,7 @@ beforeEach(async () => {
     nextFaults: [],
     asked: [],
     withheld: new Set(),
+    locked: new Set(),
     behind: 0,
     perPage: 500,
   });
@@ -146,6 +147,28 @@ it('loses no invoice whose download fails: it is tried every night, and after 7 
   ]);
   expect(await firm()).toMatchObject({ last_sync_error: null, failed_downloads: null });
   expect(await spans()).toHaveLength(1);
+});
+
+it('fetches what stands behind an invoice that is answered with 401, and gives that up only where others open', async () => {
+  const { id, cif, rows, message } = await company();
+  const many = Array.from({ length: 25 }, (_, place) => message(`m${place}`, 8));
+  messages = [message('a', 9), ...many];
+  efactura.locked.add(`${cif}-a`);
+  expect(await syncFirm(id)).toMatchObject({ new: 25, errors: 1 });
+
+  // Nothing opens any more: for all that is known, the signature itself is refused.
+  vi.setSystemTime(start + 7 * day);
+  const later = Array.from({ length: 25 }, (_, place) => message(`n${place}`, -6));
+  messages.push(...later);
+  for (const one of later) efactura.locked.add(one.id);
+  efactura.asked = [];
+  expect(await syncFirm(id)).toMatchObject({ new: 0, errors: 26 });
+  expect(efactura.asked.filter(({ path }) => path.includes('descarcare'))).toHaveLength(21);
+
+  for (const one of later) efactura.locked.delete(one.id);
+  expect(await syncFirm(id)).toMatchObject({ new: 26, errors: 0 });
+  const without = (await rows()).filter(({ file_path }) => file_path === null);
+  expect(without).toMatchObject([{ anaf_id: `${cif}-a`, partner_cif: partner }]);
 });
 
 it('takes nothing for an empty list, an archive or an answer that is none', async () => {
