@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { BrowserContextOptions } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { D394FormData } from '../../contract/generatedDeclarations.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { firmNamed, firms } from '../fixtures/firms.ts';
@@ -45,7 +46,20 @@ test('the D394 carries the activity that the tax authority knows of the firm, wh
   await page.getByText('Cumpărări taxare inversă', { exact: true }).waitFor();
   await page.getByText('Dedusă, de la furnizori cu TVA la încasare').waitFor();
   await lookAt(page, 'generare-d394');
+
+  // The declaration is made anew for a whole code, not for each key, and nobody goes on with an earlier question.
+  const asked: unknown[] = [];
+  await page.route('**/d394/preview', async (route) => {
+    asked.push((route.request().postDataJSON() as D394FormData).caen);
+    if (asked.length > 1) await route.continue();
+  });
+  const givenUp = page.waitForEvent('requestfailed');
   await activity.fill('');
+  await activity.pressSequentially('5610');
+  await givenUp;
+  await activity.fill('');
+  await expect.poll(() => asked).toEqual(['', '5610', '']);
+
   await page.getByLabel('Telefon').fill('0264 123 456');
   await page.getByLabel('Denumire reprezentant').fill('Ana Popescu');
   await lookAt(page, 'generare-d394-formular');

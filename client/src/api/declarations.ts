@@ -37,12 +37,15 @@ export const declarations = {
       id,
       query: { mismatchOnly: mismatchOnly ? 1 : 0 },
     }),
-  getD390Preview: (id: Id) => request('GET /imports/:id/d390/preview', { id }),
-  makeD390: (id: Id, form: D390FormData) => request('POST /imports/:id/d390/preview', { id, body: form }),
-  getD394GenPreview: (id: Id) => request('GET /imports/:id/d394/preview', { id }),
+  getD390Preview: (id: Id, signal: AbortSignal) => request('GET /imports/:id/d390/preview', { id, signal }),
+  makeD390: (id: Id, form: D390FormData, signal: AbortSignal) =>
+    request('POST /imports/:id/d390/preview', { id, body: form, signal }),
+  getD394GenPreview: (id: Id, signal: AbortSignal) =>
+    request('GET /imports/:id/d394/preview', { id, signal }),
   saveD390Xml: (id: Id, form: D390FormData) => saveDocument('POST /imports/:id/d390/xml', { id, body: form }),
   showD390Pdf: (id: Id, form: D390FormData) => showDocument('POST /imports/:id/d390/pdf', { id, body: form }),
-  makeD394: (id: Id, form: D394FormData) => request('POST /imports/:id/d394/preview', { id, body: form }),
+  makeD394: (id: Id, form: D394FormData, signal: AbortSignal) =>
+    request('POST /imports/:id/d394/preview', { id, body: form, signal }),
   saveD394Xml: (id: Id, form: D394FormData) =>
     saveDocument('POST /imports/:id/d394gen/xml', { id, body: form }),
   showD394Pdf: (id: Id, form: D394FormData) =>
