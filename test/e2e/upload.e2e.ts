@@ -203,10 +203,7 @@ test('a run is followed step by step, its failure told everywhere, and a forgott
   await page.getByRole('link', { name: 'Progres' }).click();
   await page.getByText('Procesarea s-a întrerupt. Verificați lista importurilor.').waitFor();
   await lookAt(page, 'import-intrerupt');
-  const underWay = page.getByText('Se procesează acum');
-  await underWay.waitFor();
-  await getDatabase().run("UPDATE imports SET status = 'error' WHERE id = ?", [importId]);
-  await underWay.waitFor({ state: 'hidden' });
+  await page.getByText('Se procesează acum').waitFor();
 
   const { importId: finished } = await importFixture(getDatabase(), auditFile(), { userId });
   await getDatabase().run("UPDATE imports SET status = 'verified' WHERE id = ?", [finished]);
@@ -232,14 +229,23 @@ test('the time that a run may take begins when it no longer waits', async () => 
   await page.getByText('Timeout — procesarea a durat prea mult').waitFor();
   progressEmitters.delete(importId);
 
-  // It goes on all the same, and is asked after again when the server has not answered.
-  await page.getByText('Se procesează acum').waitFor();
-  await page.route(`**/api/imports/${importId}`, (route) => route.fulfill({ status: 500 }));
-  for (let time = 0; time < 2; time += 1) {
-    const asked = page.waitForResponse(`**/api/imports/${importId}`);
-    await page.clock.fastForward(5000);
-    await asked;
-  }
+  // It goes on all the same, and is asked after again when the server has not answered: once for the whole list.
+  const underWay = page.getByText('Se procesează acum');
+  await underWay.waitFor();
+  const asked: string[] = [];
+  page.on('request', (request) => asked.push(request.url()));
+  const halfAMinute = async () => {
+    const answered = page.waitForResponse('**/api/imports');
+    await page.clock.fastForward(30_000);
+    await answered;
+  };
+  await page.route('**/api/imports', (route) => route.fulfill({ status: 500 }), { times: 1 });
+  await halfAMinute();
+  await underWay.waitFor();
+  await getDatabase().run("UPDATE imports SET status = 'error' WHERE id = ?", [importId]);
+  await halfAMinute();
+  await underWay.waitFor({ state: 'hidden' });
+  expect(asked).toEqual([`${base}/api/imports`, `${base}/api/imports`]);
 });
 
 test('the list finds a company and deletes an import', async () => {
