@@ -278,7 +278,7 @@ export function companies({ output, home = '', open, level = 1, unfolded = false
       element('ul', {}, ...shown.map((one) =>
         element('li', {},
           element('strong', {}, one.numar),
-          element('span', { className: 'muted' }, [spaced(one.institutie), day(one.data), one.stadiu].filter(Boolean).join(' · ')),
+          element('span', { className: 'muted' }, [courtName(one.institutie), day(one.data), one.stadiu].filter(Boolean).join(' · ')),
           one.obiect ? element('span', {}, one.obiect) : '',
         ))),
       total > shown.length ? note(`Încă ${others(total - shown.length)}.`) : '',
@@ -359,7 +359,10 @@ function decimal(value) {
   return value.toLocaleString('ro-RO', { minimumFractionDigits: 2, maximumFractionDigits: 2 });
 }
 
-/** "TribunalulBUCURESTI". */
-function spaced(court) {
-  return (court ?? '').replace(/([a-z])([A-Z])/g, '$1 $2');
+/** The courts write "CurteadeApelCLUJ" and "JudecatoriaSECTORUL1BUCURESTI". */
+function courtName(court) {
+  return (court ?? '')
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .replace(/([A-Z])(\d)/g, '$1 $2')
+    .replace(/([a-z])de Apel/, '$1 de Apel');
 }

@@ -67,6 +67,7 @@ test('a visitor finds a firm by part of its name, walks to one linked with it an
     'insolvență',
     'GHITA LAURENTIU (administrator)',
     '18230/299/2023',
+    'Judecatoria SECTORUL 1 BUCURESTI',
     'Risc financiar',
   ]) {
     await page.getByText(told).first().waitFor();
