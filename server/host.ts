@@ -4,7 +4,8 @@ import helmet from 'helmet';
 import { isSameSecret } from './base/secrets.ts';
 import { settings } from './config/settings.ts';
 import { callLimit } from './middleware/callLimit.ts';
-import { limitArrival } from './middleware/arrival.ts';
+import { beginInTurn, limitArrival } from './middleware/arrival.ts';
+import { noteCaller } from './middleware/caller.ts';
 import { bodiesUpTo } from './middleware/jsonBodies.ts';
 import { logFailure } from './routes/frame/failures.ts';
 import type { Mount } from './routes/mounts.ts';
@@ -19,6 +20,7 @@ export function createHost() {
   app.set('trust proxy', 1);
   app.set('json replacer', replyValue);
 
+  app.use(beginInTurn, noteCaller);
   app.use(
     helmet({
       contentSecurityPolicy: false,

@@ -1,5 +1,5 @@
 import type { NextFunction, Request, Response } from 'express';
-import { asAccount } from '../base/outside/outsideService.ts';
+import { asCaller } from '../base/work/caller.ts';
 import { findAccountByApiKey } from '../services/accounts/apiKeys.ts';
 import { messageOf } from '../utils/errors.ts';
 
@@ -27,5 +27,5 @@ export async function apiKeyAuth(request: Request, response: Response, next: Nex
     return;
   }
   request.user = { id: account.id, email: account.email };
-  asAccount(account.id, next);
+  asCaller(account.id, next);
 }

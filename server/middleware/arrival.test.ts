@@ -3,7 +3,7 @@ import { ServerResponse } from 'node:http';
 import { connect, type AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
-import express, { type Request } from 'express';
+import express, { type Request, type Response } from 'express';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { createUser } from '../../test/fixtures/importFixture.ts';
 import { programOf } from '../../test/setup/program.ts';
@@ -11,7 +11,7 @@ import { startTestServer } from '../../test/setup/server.ts';
 import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { asPage } from '../utils/eventLoop.ts';
-import { arrival } from './arrival.ts';
+import { arrival, beginInTurn } from './arrival.ts';
 import { readJson } from './jsonBodies.ts';
 
 vi.mock(import('../utils/eventLoop.ts'), async (load) => {
@@ -113,6 +113,42 @@ it('waits for no body of somebody who left before it was wanted', async () => {
   await once(server, 'request');
   socket.destroy();
   await expect.poll(() => ended).toBe(1);
+  server.close();
+});
+
+it('begins no request before the answer to the one before it, on a connection that may close meanwhile', async () => {
+  const begun: string[] = [];
+  let slow = {} as Response;
+  const app = express().use(beginInTurn, ({ url }, response) => {
+    begun.push(url);
+    if (url === '/slow') slow = response;
+    else response.end(url);
+  });
+  const server = app.listen(0);
+  await once(server, 'listening');
+  const ask = (...paths: string[]) => {
+    const socket = connect((server.address() as AddressInfo).port, 'localhost');
+    socket.write(paths.map((path) => `GET ${path} HTTP/1.1\r\nHost: localhost\r\n\r\n`).join(''));
+    return socket;
+  };
+
+  const staying = ask('/first', '/slow', '/next', '/last');
+  await expect.poll(() => begun).toEqual(['/first', '/slow']);
+  slow.end('/slow');
+  await expect.poll(() => begun).toEqual(['/first', '/slow', '/next', '/last']);
+  staying.end();
+  expect((await text(staying)).match(/^\/[a-z]+/gm)).toEqual(begun);
+
+  begun.length = 0;
+  const leaving = ask('/slow', '/next');
+  await expect.poll(() => begun).toEqual(['/slow']);
+  leaving.destroy();
+  await once(slow, 'close');
+  slow.end();
+  // Too many are no browser's.
+  const flood = ask('/slow', ...Array.from({ length: 200 }, () => '/next'));
+  await once(flood, 'close');
+  expect(begun).toEqual(['/slow', '/slow']);
   server.close();
 });
 

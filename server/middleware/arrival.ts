@@ -1,9 +1,32 @@
+import { AsyncResource } from 'node:async_hooks';
 import { Socket } from 'node:net';
 import type { NextFunction, Request, Response } from 'express';
 import { asPage, isNoPage } from '../utils/eventLoop.ts';
 
 /** How long headers and a body may take to arrive, in milliseconds. */
 export const arrival = { limit: 30_000 };
+
+/**
+ * Requests can be sent one behind the other, and a connection that closes tells only the first of them: whatever the
+ * others had taken would never be given back. So each begins once the answer before it has been sent.
+ */
+export function beginInTurn(request: Request, response: Response, next: NextFunction): void {
+  const { socket } = request;
+  const before = lines.get(socket);
+  // A response has the connection once its turn has come.
+  const waiting = response.socket || !before ? 0 : before.waiting + 1;
+  lines.set(socket, { latest: response, waiting });
+  if (!waiting) next();
+  else if (waiting > mostInLine) socket.destroy();
+  else {
+    const begin = AsyncResource.bind(() => next());
+    before?.latest.once('finish', () => socket.destroyed || begin());
+  }
+}
+
+/** Of each connection the latest request, and how many have come since the one that was answered at once. */
+const lines = new WeakMap<Socket, { latest: Response; waiting: number }>();
+const mostInLine = 100;
 
 /** Gives up a request whose body does not arrive in time, whoever reads it or nobody. */
 export function limitArrival(request: Request, _response: Response, next: NextFunction): void {

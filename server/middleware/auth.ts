@@ -1,6 +1,6 @@
 import type { NextFunction, Request, Response } from 'express';
-import { asAccount } from '../base/outside/outsideService.ts';
 import { verifyToken, type SessionClaims } from '../base/tokens.ts';
+import { asCaller } from '../base/work/caller.ts';
 import { isSignedIn } from '../services/accounts/activeAccounts.ts';
 import { messageOf, toldMessage } from '../utils/errors.ts';
 import { textOf } from '../utils/records.ts';
@@ -53,7 +53,7 @@ export async function authMiddleware(
     return;
   }
   request.user = claims;
-  asAccount(claims.id, next);
+  asCaller(claims.id, next);
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { Caller } from '../base/work/fairLine.ts';
+import type { Caller } from '../base/work/caller.ts';
 
 export type HeldBody = ReturnType<ReturnType<typeof bodyRoom>['hold']>;
 
@@ -7,7 +7,7 @@ export type HeldBody = ReturnType<ReturnType<typeof bodyRoom>['hold']>;
  * caller who holds the most loses his oldest.
  */
 export function bodyRoom(most: number) {
-  const callers = new Map<Caller, { bytes: number; bodies: Set<() => void> }>();
+  const callers = new Map<Caller | undefined, { bytes: number; bodies: Set<() => void> }>();
   let taken = 0;
 
   return {
@@ -16,7 +16,7 @@ export function bodyRoom(most: number) {
     },
 
     /** Room for one body, of no more than `limit` bytes. `lose` is called when it is taken away. */
-    hold(caller: Caller, limit: number, lose: () => void) {
+    hold(caller: Caller | undefined, limit: number, lose: () => void) {
       const own = callers.get(caller) ?? { bytes: 0, bodies: new Set() };
       callers.set(caller, own);
       own.bodies.add(giveUp);

@@ -1,11 +1,12 @@
 import { TextDecoder } from 'node:util';
 import type { NextFunction, Request, RequestHandler, Response } from 'express';
 import { placesFor } from '../base/work/background.ts';
+import { currentCaller } from '../base/work/caller.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
 import { Refusal } from '../utils/refusal.ts';
 import { letOthersGiveWay } from './arrival.ts';
 import { bodyRoom, type HeldBody } from './bodyRoom.ts';
-import { callerAddress } from './caller.ts';
+import { hasLeft } from './caller.ts';
 
 /** The stage of a mount, whose routes take JSON bodies of so many bytes. None is read before its route wants it. */
 export function bodiesUpTo(limit: number): RequestHandler {
@@ -53,9 +54,9 @@ export function readJson(limit: number, mostValues = 20_000): RequestHandler {
     const { length, decoder } = described(request, limit);
 
     const gone = new AbortController();
-    response.once('close', () => gone.abort(new Refusal(400, 'Cererea a fost întreruptă')));
-    const caller = request.user?.id ?? callerAddress(request);
-    const body = rooms[request.user ? 'accounts' : 'strangers'].hold(caller, length, () =>
+    response.once('close', () => gone.abort(hasLeft()));
+    const caller = currentCaller();
+    const body = rooms[typeof caller === 'number' ? 'accounts' : 'strangers'].hold(caller, length, () =>
       gone.abort(new Refusal(503, tooMany)),
     );
     const take = async () => {
@@ -67,7 +68,7 @@ export function readJson(limit: number, mostValues = 20_000): RequestHandler {
       await receive(request, body, length, gone.signal);
       // What people type waits for nobody.
       if (body.size < Math.min(limit / 10, 100_000)) await take();
-      else await places.use(() => untilAnswered(response, take), { caller, gone: gone.signal });
+      else await places.use(() => untilAnswered(response, take), { gone: gone.signal });
     } finally {
       body.release();
     }

@@ -8,13 +8,14 @@ import { pipeline } from 'node:stream/promises';
 import PDFDocument from 'pdfkit';
 import { settings } from '../../config/settings.ts';
 import { documentPlaces, longAnalysisPlaces, type Turn } from '../work/background.ts';
+import { currentCaller } from '../work/caller.ts';
 import { type Workbook, workbookStream } from './workbook.ts';
 
 /** What the makers of documents answer with: a PDF that is drawn but not ended, a workbook, or bytes. */
 export type Document = InstanceType<typeof PDFDocument> | Workbook | Readable | Uint8Array;
 
-/** For whom a document is made; once he has `gone`, the work stops wherever it pauses. */
-export interface Wanted extends Pick<Turn, 'caller' | 'gone'> {
+/** Once whoever waits for a document has `gone`, the work stops wherever it pauses. */
+export interface Wanted extends Pick<Turn, 'gone'> {
   /** It reads a whole import while it is made, and whoever asks for it has no place for that yet. */
   readsImport?: boolean;
   /** Everybody waits for it: it takes no place from those who do. */
@@ -56,7 +57,7 @@ export function wholeFile(
 ): Promise<WholeFile> {
   if (isForAll) return writeWhole(make);
   // Strangers are known by their address.
-  const places = typeof turn.caller === 'string' ? documentPlaces.ofStrangers : documentPlaces.ofAccounts;
+  const places = typeof currentCaller() === 'string' ? documentPlaces.ofStrangers : documentPlaces.ofAccounts;
   const write = () => places.use(() => writeWhole(make, turn.gone), turn);
   return readsImport ? longAnalysisPlaces.use(write, turn) : write();
 }

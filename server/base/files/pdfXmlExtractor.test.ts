@@ -59,9 +59,9 @@ describe('the XML attached to a PDF form', () => {
   it('is looked for in two large PDFs at a time: each is in memory whole', async () => {
     const large = saved(Buffer.concat([pdfForm(declaration), Buffer.alloc(20_000_000)]));
     const read = () => vi.mocked(readFile).mock.calls.filter(([path]) => path === large).length;
-    const found = [1, 2, 3, 4].map(async () => [await attachedXml(large), read()] as const);
-    expect(await Promise.race(found)).toEqual([declaration, expect.toSatisfy((count) => count < 4)]);
-    expect((await Promise.all(found)).map(([xml]) => xml)).toEqual(Array(4).fill(declaration));
+    const found = Array.from({ length: 6 }, async () => [await attachedXml(large), read()] as const);
+    expect(await Promise.race(found)).toEqual([declaration, expect.toSatisfy((count) => count <= 4)]);
+    expect((await Promise.all(found)).map(([xml]) => xml)).toEqual(Array(6).fill(declaration));
   });
 
   it('is found in a PDF of another maker', async () => {

@@ -7,7 +7,6 @@ import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { placesFor } from '../work/background.ts';
 import { decodedInTurns } from './longText.ts';
-import type { Caller } from '../work/fairLine.ts';
 
 /** A cell as it is stored: a number stays one, an empty cell is null. */
 export type TableCell = string | number | null;
@@ -17,8 +16,8 @@ export type TableCell = string | number | null;
  * The content says what a file is: many programs call a page or a text ".xls". A workbook takes many times its
  * size: one file is read at a time, and only then comes into memory.
  */
-export function readTable(path: string, caller: Caller): Promise<TableCell[][] | null> {
-  return reading.use(async () => tableOf(await readFile(path)), { caller });
+export function readTable(path: string): Promise<TableCell[][] | null> {
+  return reading.use(async () => tableOf(await readFile(path)));
 }
 
 const reading = placesFor(1);

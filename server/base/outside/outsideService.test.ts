@@ -4,7 +4,8 @@ import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { startPeer, type PeerFault } from '../../../test/peers/peer.ts';
 import { settings } from '../../config/settings.ts';
 import type { OutsideError } from './httpClient.ts';
-import { asAccount, asLongRun, outsideService, type OutsideServiceOptions } from './outsideService.ts';
+import { asCaller } from '../work/caller.ts';
+import { asLongRun, outsideService, type OutsideServiceOptions } from './outsideService.ts';
 
 let peer: Awaited<ReturnType<typeof startPeer>>;
 const large = 'Ștefan '.repeat(40_000);
@@ -91,7 +92,7 @@ it('paces all callers together and lets single lookups go before the slices of a
 it('lets accounts take turns, however many calls one of them waits with', async () => {
   const service = serviceOf({ pace: 600 });
   const list = (account: number, firms: string[]) =>
-    asAccount(account, () =>
+    asCaller(account, () =>
       asLongRun(() => Promise.all(firms.map((firm) => service.call(`/firme/${firm}`)))),
     );
   await Promise.all([list(1, ['a1', 'a2', 'a3', 'a4']), list(2, ['b1', 'b2'])]);

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
 import { settings } from '../../config/settings.ts';
+import { asCaller, currentCaller } from '../work/caller.ts';
 import { fairLine, type Rank } from '../work/fairLine.ts';
 import {
   callOutside,
@@ -63,10 +64,10 @@ export function outsideService(options: OutsideServiceOptions) {
     request: ServiceRequest,
   ): Promise<T> {
     if (!service.configured) throw new OutsideError(`${name}: serviciu neconfigurat.`, { failure: 'unset' });
-    const caller = callers.getStore() ?? {};
-    const patience = caller.patience && patienceOf(caller.patience, name);
-    const signal = anyOf(request.signal, caller.signal);
-    await turns.next(patience ? 'late' : 'usual', caller.account, anyOf(signal, patience?.over.signal));
+    const run = runs.getStore() ?? {};
+    const patience = run.patience && patienceOf(run.patience, name);
+    const signal = anyOf(request.signal, run.signal);
+    await turns.next(patience ? 'late' : 'usual', anyOf(signal, patience?.over.signal));
     try {
       const url = /^https?:\/\//i.test(path) ? path : address() + path;
       const body = typeof request.body === 'function' ? (request.body() as object) : request.body;
@@ -88,40 +89,35 @@ export function outsideService(options: OutsideServiceOptions) {
  * asked again in this run: further calls fail at once. The signal stops the run's calls, waiting or under way.
  */
 export async function asLongRun<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
-  const outer = callers.getStore();
+  const outer = runs.getStore();
   const patience = outer?.patience ?? new Map<string, Patience>();
-  return callers.run({ ...outer, patience, signal: anyOf(outer?.signal, signal) }, work);
+  return runs.run({ ...outer, patience, signal: anyOf(outer?.signal, signal) }, work);
 }
 
-/** Whose work it is, however deep inside: accounts take turns at a service that many ask. */
-export function asAccount<T>(account: number, work: () => T): T {
-  return callers.run({ ...callers.getStore(), account }, work);
-}
-
-/** The same for work that goes on whether or not somebody waits for it, such as an import that has been started. */
+/** For an account's work that goes on whether or not somebody waits for it, such as an import that has been started. */
 export function asOwnRun<T>(account: number, work: () => T): T {
-  return callers.run({ ...callers.getStore(), account, signal: undefined }, work);
+  return asCaller(account, () => runs.run({ ...runs.getStore(), signal: undefined }, work));
 }
 
 /** Calls that the work makes are given up, waiting or under way, once the signal says that nobody waits for them. */
 export function whileWanted<T>(gone: AbortSignal, work: () => T): T {
-  const outer = callers.getStore();
-  return callers.run({ ...outer, signal: anyOf(outer?.signal, gone) }, work);
+  const outer = runs.getStore();
+  return runs.run({ ...outer, signal: anyOf(outer?.signal, gone) }, work);
 }
 
 /** Says when nobody waits any more for what is asked here. */
 export function callerGone(): AbortSignal | undefined {
-  return callers.getStore()?.signal;
+  return runs.getStore()?.signal;
 }
 
 /** For a call that several callers share: it belongs to none of them, and ends with the signal. */
 export function asShared<T>(end: AbortSignal, work: () => T): T {
-  return callers.run({ signal: end }, work);
+  return asCaller(undefined, () => runs.run({ signal: end }, work));
 }
 
 /** Whether somebody is waiting for this work alone, and not for a long run that it belongs to. */
 export function isSingle(): boolean {
-  return callers.getStore()?.patience === undefined;
+  return runs.getStore()?.patience === undefined;
 }
 
 /** A pause that a client makes by itself, as before a second try. */
@@ -129,8 +125,8 @@ export async function outsidePause(milliseconds: number, signal?: AbortSignal): 
   await delay(milliseconds * settings.outside.timeScale, undefined, { signal });
 }
 
-interface Caller {
-  account?: number;
+/** What is known of the work that a call belongs to. */
+interface Run {
   /** With the services of a long run. */
   patience?: Map<string, Patience>;
   signal?: AbortSignal;
@@ -141,7 +137,7 @@ interface Patience {
   note(unanswered: boolean): void;
 }
 
-const callers = new AsyncLocalStorage<Caller>();
+const runs = new AsyncLocalStorage<Run>();
 
 function patienceOf(services: Map<string, Patience>, service: string): Patience {
   const known = services.get(service);
@@ -161,7 +157,7 @@ function patienceOf(services: Map<string, Patience>, service: string): Patience 
   return patience;
 }
 
-/** The one queue of a service: single lookups first, then the calls of long runs; in both, accounts take turns. */
+/** The one queue of a service: single lookups first, then the calls of long runs; in both, callers take turns. */
 function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
   const line = fairLine<() => void>();
   let underWay = 0;
@@ -170,7 +166,7 @@ function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
 
   return {
     /** Fulfilled when the call may start; whoever got a turn says when it is `done`. */
-    async next(rank: Rank, account?: number, signal?: AbortSignal): Promise<void> {
+    async next(rank: Rank, signal?: AbortSignal): Promise<void> {
       signal?.throwIfAborted();
       let leave = () => {};
       try {
@@ -180,7 +176,7 @@ function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
             if (line.leave(start)) stop(signal?.reason);
           };
           signal?.addEventListener('abort', leave);
-          line.join(start, account, rank);
+          line.join(start, currentCaller(), rank);
           serve();
         });
       } finally {

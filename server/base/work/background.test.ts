@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { Refusal } from '../../utils/refusal.ts';
 import { placesFor, singleRuns } from './background.ts';
+import { asCaller } from './caller.ts';
 
 describe('the queue with a few places', () => {
   it('lets work in by turns and tells whoever waits its position', async () => {
@@ -62,13 +63,15 @@ describe('the queue with a few places', () => {
     const positions = new Map<string, number>();
     const gate = new Gate();
     const work = (name: string) =>
-      places.use(
-        async () => {
-          log.push(name);
-          await gate.opened;
-          await settled();
-        },
-        { onWait: (position) => positions.set(name, position), caller: name.charCodeAt(0) },
+      asCaller(name.charCodeAt(0), () =>
+        places.use(
+          async () => {
+            log.push(name);
+            await gate.opened;
+            await settled();
+          },
+          { onWait: (position) => positions.set(name, position) },
+        ),
       );
     const all = ['a1', 'a2', 'a3', 'a4', 'b1', 'c1', 'b2'].map(work);
     await settled();
@@ -85,7 +88,7 @@ describe('the queue with a few places', () => {
     const work = (name: string) => {
       const rank = name.endsWith('!') ? 'early' : 'usual';
       const own = () => gate.opened.then(settled);
-      return places.use(() => (log.push(name), own()), { caller: name.slice(0, 1), rank });
+      return asCaller(name.slice(0, 1), () => places.use(() => (log.push(name), own()), { rank }));
     };
     const all = ['a1', 'a2', 'a3', 'b1', 'b2', 'c1', 'a4!', 'd1!'].map(work);
     await settled();
@@ -101,8 +104,10 @@ describe('the queue with a few places', () => {
     const gate = new Gate();
     const left = new AbortController();
     const work = (name: string) => {
-      const turn = { caller: name.slice(0, 1), gone: name === 'b1' ? left.signal : undefined };
-      const told = places.use(async () => (await gate.opened, 'served'), turn);
+      const gone = name === 'b1' ? left.signal : undefined;
+      const told = asCaller(name.slice(0, 1), () =>
+        places.use(async () => (await gate.opened, 'served'), { gone }),
+      );
       return told.then(
         (end) => log.push(`${name} ${end}`),
         (error: unknown) => log.push(`${name} ${error instanceof Refusal ? error.status : String(error)}`),

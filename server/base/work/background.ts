@@ -2,7 +2,8 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { messageOf } from '../../utils/errors.ts';
 import { givingWay, lettingOthersCome } from '../../utils/eventLoop.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { fairLine, type Caller, type Rank } from './fairLine.ts';
+import { currentCaller, type Caller } from './caller.ts';
+import { fairLine, type Rank } from './fairLine.ts';
 
 /** Work that a request starts and does not wait for. A failure is logged under the tag, never lost. */
 export function runInBackground(tag: string, work: () => Promise<unknown>): void {
@@ -98,8 +99,6 @@ export function turnsOfEach() {
 const nothing = () => undefined;
 
 export interface Turn {
-  /** Whose work it is: callers take turns. */
-  caller?: Caller;
   /** Whether it goes before others' work. */
   rank?: Rank;
   /** Hears the work's position in the queue (1 is next), again whenever that changes. */
@@ -111,31 +110,40 @@ export interface Turn {
 interface Limits {
   /** How many places one caller may hold. */
   each?: number;
+  /** How many those of one rank may hold while others wait. */
+  eachRank?: number;
   /** How much work may wait: when there is more, the caller who has the most waiting is refused. */
   waiting?: number;
 }
 
-/** A queue with a few places, whose users take turns (see `fairLine`). */
-export function placesFor(places: number, { each = Infinity, waiting = Infinity }: Limits = {}) {
+/** A queue with a few places, in which callers take turns (see `fairLine`). */
+export function placesFor(
+  places: number,
+  { each = Infinity, eachRank = Infinity, waiting = Infinity }: Limits = {},
+) {
   interface Waiting extends Turn {
+    caller?: Caller;
+    rank: Rank;
     enter: () => void;
     refuse: (reason: unknown) => void;
     told?: number;
   }
   interface Holder {
     caller?: Caller;
+    rank: Rank;
     inside: boolean;
     finished: boolean;
   }
   const line = fairLine<Waiting>();
   const holders = new AsyncLocalStorage<Holder | undefined>();
-  const held = new Map<Caller | undefined, number>();
+  const held = countsOf<Caller | undefined>();
+  const heldByRank = countsOf<Rank>();
   let free = places;
 
   return {
     async use<T>(work: () => Promise<T>, turn: Turn = {}): Promise<T> {
-      await enter(turn);
-      const holder = { caller: turn.caller, inside: true, finished: false };
+      const holder = { caller: currentCaller(), rank: turn.rank ?? 'usual', inside: true, finished: false };
+      await enter(holder, turn);
       try {
         return await holders.run(holder, work);
       } finally {
@@ -156,7 +164,8 @@ export function placesFor(places: number, { each = Infinity, waiting = Infinity 
         return await wait();
       } finally {
         if (!holder.finished) {
-          await enter({ caller: holder.caller, rank: 'back' });
+          holder.rank = 'back';
+          await enter(holder);
           holder.inside = true;
           // The work may have ended without waiting for this.
           if (holder.finished) leave(holder);
@@ -170,13 +179,12 @@ export function placesFor(places: number, { each = Infinity, waiting = Infinity 
     },
   };
 
-  async function enter(turn: Turn): Promise<void> {
-    const { caller, rank, gone } = turn;
+  async function enter({ caller, rank }: Holder, { gone, onWait }: Turn = {}): Promise<void> {
     gone?.throwIfAborted();
     let giveUp = () => {};
     try {
       await new Promise<void>((enter, refuse) => {
-        const entry = { ...turn, enter, refuse };
+        const entry = { caller, rank, onWait, enter, refuse };
         giveUp = () => {
           // Its turn may have come in this very moment.
           if (!line.leave(entry)) return;
@@ -196,7 +204,7 @@ export function placesFor(places: number, { each = Infinity, waiting = Infinity 
   function leave(holder: Holder): void {
     if (!holder.inside) return;
     holder.inside = false;
-    count(holder.caller, -1);
+    count(holder, -1);
     if (line.length === 0) line.forgetTurns();
     letIn();
   }
@@ -204,7 +212,7 @@ export function placesFor(places: number, { each = Infinity, waiting = Infinity 
   /** A place goes straight to the next in line, so nobody can slip in between. */
   function letIn(): void {
     for (let next = line.next(mayEnter); next; next = line.next(mayEnter)) {
-      count(next.caller, 1);
+      count(next, 1);
       next.enter();
     }
     tellPositions();
@@ -212,14 +220,15 @@ export function placesFor(places: number, { each = Infinity, waiting = Infinity 
 
   /** Who only comes back has had a place of his own already. */
   function mayEnter({ caller, rank }: Waiting): boolean {
-    return free > 0 && (rank === 'back' || caller === undefined || (held.get(caller) ?? 0) < each);
+    if (free === 0 || rank === 'back') return free > 0;
+    if (caller !== undefined && held.of(caller) >= each) return false;
+    return heldByRank.of(rank) < eachRank || line.entries().every((other) => other.rank === rank);
   }
 
-  function count(caller: Caller | undefined, change: 1 | -1): void {
+  function count({ caller, rank }: Holder | Waiting, change: 1 | -1): void {
     free -= change;
-    const now = (held.get(caller) ?? 0) + change;
-    if (now > 0) held.set(caller, now);
-    else held.delete(caller);
+    held.add(caller, change);
+    heldByRank.add(rank, change);
   }
 
   function tellPositions(): void {
@@ -227,6 +236,18 @@ export function placesFor(places: number, { each = Infinity, waiting = Infinity 
       if (waiting.told !== index + 1) waiting.onWait?.((waiting.told = index + 1));
     });
   }
+}
+
+function countsOf<Key>() {
+  const counts = new Map<Key, number>();
+  return {
+    of: (key: Key) => counts.get(key) ?? 0,
+    add(key: Key, change: number): void {
+      const now = this.of(key) + change;
+      if (now > 0) counts.set(key, now);
+      else counts.delete(key);
+    },
+  };
 }
 
 const tooMany = 'Serverul are prea multe cereri deodată. Încercați din nou în câteva secunde.';

@@ -1,5 +1,4 @@
-/** Whoever takes turns: an account, or the address of a stranger. */
-export type Caller = number | string;
+import type { Caller } from './caller.ts';
 
 /** First who has had a turn already and only comes back; last what nobody is waiting for. */
 const ranks = ['back', 'early', 'usual', 'late'] as const;

@@ -60,7 +60,7 @@ async function writeNarrative(importId: number, request: RequestTo<'POST /import
       { noAiAccount: true },
     );
   }
-  const content = await analysisPlaces.use(() => narrativeQuestion(importId), { caller: userId });
+  const content = await analysisPlaces.use(() => narrativeQuestion(importId));
   const messages: ChatMessage[] = [{ role: 'user', content }];
   return answer('Raport narativ AI', { ...account, userId, importId, messages, maxTokens: 4096 });
 }

@@ -2,7 +2,6 @@ import { extname } from 'node:path';
 import type { BalanceComparisonRoutes } from '../../../contract/balanceComparison.ts';
 import { readTable } from '../../base/files/tableFile.ts';
 import { analysisPlaces } from '../../base/work/background.ts';
-import { signedInUser } from '../../middleware/auth.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
 import { givingWay, turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { textOf } from '../../utils/records.ts';
@@ -49,9 +48,9 @@ async function compareWithList(
   const [type, accountId] = [textOf(fields.type), textOf(fields.accountId)];
   if (type === '' || accountId === '') throw new Refusal(400, 'Parametri lipsă (type, accountId)');
   if (list.size > 20 * 1024 ** 2) throw new Refusal(413, 'Lista depășește limita de 20 MB.');
-  const table = await readTable(list.path, signedInUser(request).id);
+  const table = await readTable(list.path);
   if (!table) throw new Refusal(400, 'Fișierul nu conține niciun sheet.');
   const partners = type === 'suppliers' ? 'suppliers' : 'customers';
   const compare = () => givingWay(() => compareAnalyticBalance(importId, partners, accountId, table));
-  return analysisPlaces.use(compare, { caller: signedInUser(request).id });
+  return analysisPlaces.use(compare);
 }

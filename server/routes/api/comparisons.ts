@@ -102,7 +102,7 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     if (lack) throw new Refusal(409, lack);
     const userId = signedInUser(request).id;
     const compare = () => givingWay(() => compareDeclarationWithSaft(xmlContent, importId, type));
-    const result = await analysisPlaces.use(compare, { caller: userId });
+    const result = await analysisPlaces.use(compare);
     const compared = { userId, importId, type, filename: file.originalname };
     await storeComparison(compared, result);
     await removeUploads([file]);
@@ -130,7 +130,7 @@ async function removeComparison(comparison: ComparisonRow) {
 async function compareAgain(comparison: ComparisonRow) {
   if (comparison.import_id !== null) await wholeImport(comparison.import_id);
   const compare = () => compareReplacement(comparison);
-  const id = await analysisPlaces.use(compare, { caller: comparison.user_id });
+  const id = await analysisPlaces.use(compare);
   if (id === null) throw new Refusal(409, 'Declarația nu a fost înlocuită: comparația este la zi.');
   return { id };
 }
@@ -149,7 +149,7 @@ async function showPartners(
   if (!row || !importId) throw new Refusal(404, 'Rând inexistent');
   const [header, operations] = [headerOf(comparison), await operationsOf(comparison)];
   const read = () => partnerBreakdownForRow({ declType, row, importId, header, operations });
-  const breakdown = await analysisPlaces.use(read, { caller: comparison.user_id });
+  const breakdown = await analysisPlaces.use(read);
   const isReplaced = !comparison.of_earlier_file && (await replacementOf(comparison)) !== null;
   const note = isReplaced ? replaced : breakdown.note;
   return { ...breakdown, note, row };

@@ -82,7 +82,7 @@ async function sendAll(importId: number, request: Request) {
   const prefix = `${safeName(row.company_name || 'export')}_${formatPeriod(row)}`;
   return zipDownload(
     `${prefix}_rapoarte.zip`,
-    (asker) => bundle(allReports(row, `${prefix}_raport_audit.pdf`), { ...asker, readsImport: true }),
+    (gone) => bundle(allReports(row, `${prefix}_raport_audit.pdf`), { gone, readsImport: true }),
     { sent: () => record(request, 'export_zip', importId, 'Bulk export ZIP'), compressionLevel: 9 },
   );
 }

@@ -24,6 +24,7 @@ import { createUser, importFixture } from '../../../test/fixtures/importFixture.
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
 import { analysisPlaces, importPlaces } from '../../base/work/background.ts';
+import { asCaller } from '../../base/work/caller.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { paymentDetails } from '../../services/books/views/documents.ts';
 import { countAgain, idsOfCounts } from '../../services/corelatii/resultCounts.ts';
@@ -252,7 +253,7 @@ describe('the journal by pages', () => {
 it('looks through a whole import in a place among the analyses, and shows a page without one', async () => {
   let release = () => {};
   const released = new Promise<void>((resolve) => (release = resolve));
-  const holders = [1, 2, 3, 4].map((caller) => analysisPlaces.use(() => released, { caller: -caller }));
+  const holders = [1, 2, 3, 4].map((caller) => asCaller(-caller, () => analysisPlaces.use(() => released)));
   let found = 0;
   const searches = ['/jurnal-lines', '/facturi'].map((path) =>
     read(`${path}?search=altceva`).finally(() => (found += 1)),

@@ -37,7 +37,7 @@ async function listResults(importId: number, { query }: RequestTo<'GET /imports/
 /** Runs every check again; the reply comes with the last of them. */
 async function reverify(importId: number, request: RequestTo<'POST /imports/:id/reverify'>) {
   const userId = signedInUser(request).id;
-  await checkAgain(importId, userId);
+  await checkAgain(importId);
   // A desktop installation synchronises by itself, and its results are wanted at once.
   const warning = await addEInvoices(userId, importId, { syncFirst: !settings.desktop });
   return { ...(await countStored(importId)), warning };

@@ -45,7 +45,7 @@ function followPreparation(request: RequestTo<'GET /analiza-produse/progres'>) {
     };
     const prepare = () => givingWay(() => prepareProducts(userId, cui, tell, left));
     await longAnalysisPlaces
-      .use(prepare, { caller: userId, gone: left })
+      .use(prepare, { gone: left })
       .catch((error: unknown) => console.error('[Analiza Produse Error]', messageOf(error)));
     send({ percent: 100, done: true });
   });
@@ -62,7 +62,7 @@ function printProducts(request: RequestTo<'GET /analiza-produse/pdf'>) {
 
 async function printEuTrade(request: RequestTo<'GET /statistica-ue/pdf'>) {
   const read = () => givingWay(() => euTradeOf(request));
-  const statistics = await analysisPlaces.use(read, { caller: signedInUser(request).id });
+  const statistics = await analysisPlaces.use(read);
   const { trimestru, an, cui } = statistics;
   return download(`Statistica-UE-T${trimestru}-${an}-${cui}.pdf`, () => generateEuTradePdf(statistics), {
     inline: true,

@@ -143,7 +143,7 @@ async function sendReport(request: RequestTo<'GET /raport-firma'>) {
       `Nu există un SAF-T încărcat pentru CUI ${cui}, perioada ${luna}/${an}. Încărcați declarația (upload/saft sau upload/declaratii) și reîncercați.`,
     );
   }
-  return largeReply(async (asker) => ({
+  return largeReply(async (gone) => ({
     cui,
     denumire: file.company_name,
     perioada: file.perioada || `${luna}/${an}`,
@@ -152,7 +152,7 @@ async function sendReport(request: RequestTo<'GET /raport-firma'>) {
     pdf_base64: await withWholeFile(
       () => generateSaftPdf(file.id),
       ({ read }) => readWhole(read().setEncoding('base64')),
-      { ...asker, readsImport: true },
+      { gone, readsImport: true },
     ),
   }));
 }

@@ -8,6 +8,7 @@ import { sheetOf, type Workbook } from '../../base/documents/workbook.ts';
 import { zipEntries } from '../../base/documents/zip.ts';
 import { settings } from '../../config/settings.ts';
 import { answerError } from '../../host.ts';
+import { noteCaller } from '../../middleware/caller.ts';
 import { download, zipDownload } from './documents.ts';
 import { longList } from './lists.ts';
 import { analysis } from './places.ts';
@@ -98,7 +99,7 @@ let ended = false;
 beforeAll(async () => {
   const app = express();
   app.set('trust proxy', 1);
-  app.use(routes, answerError);
+  app.use(noteCaller, routes, answerError);
   const server = app.listen(0);
   await new Promise((resolve) => server.once('listening', resolve));
   base = `http://localhost:${(server.address() as AddressInfo).port}`;

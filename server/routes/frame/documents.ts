@@ -4,8 +4,9 @@ import type { Response } from 'express';
 import type { Download } from '../../../contract/replies.ts';
 import { type Document, withWholeFile } from '../../base/documents/wholeFile.ts';
 import { zipArchive, type ZipEntry } from '../../base/documents/zip.ts';
+import { asCaller, currentCaller } from '../../base/work/caller.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
-import { inPlaceOf, placesOfCallers, type Asker } from './places.ts';
+import { inPlaceOf, placesOfCallers } from './places.ts';
 import type { ReplyWriter } from './routes.ts';
 
 interface Options {
@@ -29,15 +30,17 @@ export function download(
   { inline, sent, readsImport, owner }: Options = {},
 ): ReplyWriter<Download> {
   return (response) =>
-    whileWanted(response, sent, (asker) =>
-      withWholeFile(
-        make,
-        async ({ size, pieces }) => {
-          setFileHeaders(response, name, inline);
-          response.set('Content-Length', String(size));
-          await sendPieces(pieces(), response);
-        },
-        { ...asker, ...(owner !== undefined && { caller: owner }), readsImport },
+    whileWanted(response, sent, (gone) =>
+      asCaller(owner ?? currentCaller(), () =>
+        withWholeFile(
+          make,
+          async ({ size, pieces }) => {
+            setFileHeaders(response, name, inline);
+            response.set('Content-Length', String(size));
+            await sendPieces(pieces(), response);
+          },
+          { gone, readsImport },
+        ),
       ),
     );
 }
@@ -45,6 +48,8 @@ export function download(
 /** Each is on its way before the next is asked for. */
 async function sendPieces(pieces: AsyncIterable<Uint8Array>, response: Response): Promise<void> {
   const ended = finished(response);
+  // It may end while a piece is read, and is heard of after that.
+  ended.catch(() => undefined);
   for await (const piece of pieces) {
     const written = new Promise<void>((resolve) => response.write(piece, () => resolve()));
     await Promise.race([written, ended]);
@@ -58,17 +63,16 @@ type ZipEntries = AsyncIterable<ZipEntry> | Iterable<ZipEntry>;
 /**
  * Sends an archive while its entries are made. A failure before the first one is answered; after that
  * the connection breaks, so that nobody takes half an archive for a whole one. Entries that take long
- * to make are told for whom they are, and when he has gone.
+ * to make are told when nobody waits for them any more.
  */
 export function zipDownload(
   name: string,
-  entries: ZipEntries | ((asker: Asker) => ZipEntries),
+  entries: ZipEntries | ((gone: AbortSignal) => ZipEntries),
   { sent, compressionLevel }: Pick<Options, 'sent'> & { compressionLevel?: number } = {},
 ): ReplyWriter<Download> {
   return (response) =>
-    whileWanted(response, sent, async (asker) => {
-      const { gone } = asker;
-      const archive = zipArchive(typeof entries === 'function' ? entries(asker) : entries, compressionLevel);
+    whileWanted(response, sent, async (gone) => {
+      const archive = zipArchive(typeof entries === 'function' ? entries(gone) : entries, compressionLevel);
       gone.addEventListener('abort', () => archive.destroy());
       await once(archive, 'readable', { signal: gone });
       setFileHeaders(response, name);
@@ -80,11 +84,11 @@ export function zipDownload(
 async function whileWanted(
   response: Response,
   sent: Options['sent'],
-  send: (asker: Asker) => Promise<void>,
+  send: (gone: AbortSignal) => Promise<void>,
 ): Promise<void> {
   let isSent = false;
-  await inPlaceOf(response, placesOfDocuments, async (asker) => {
-    await givingWay(() => send(asker));
+  await inPlaceOf(response, placesOfDocuments, async (gone) => {
+    await givingWay(() => send(gone));
     isSent = true;
   });
   if (isSent) await sent?.();

@@ -1,7 +1,6 @@
 import { finished } from 'node:stream/promises';
-import type { Request, Response } from 'express';
-import { analysisPlaces, placesFor, type Turn } from '../../base/work/background.ts';
-import { callerAddress } from '../../middleware/caller.ts';
+import type { Response } from 'express';
+import { analysisPlaces, placesFor } from '../../base/work/background.ts';
 import { codeOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import type { ReplyWriter } from './routes.ts';
@@ -12,22 +11,18 @@ import type { ReplyWriter } from './routes.ts';
  */
 export const placesOfCallers = () => placesFor(Infinity, { each: 6, waiting: 1000 });
 
-/** Who takes turns with others, and hears that he has left. */
-export type Asker = Required<Pick<Turn, 'caller' | 'gone'>>;
-
-/** Writes a reply in one of its caller's places. A caller who leaves before the end is no failure. */
+/** Writes a reply in one of its caller's places, and hears when he has gone. Leaving before the end is no failure. */
 export async function inPlaceOf(
   response: Response,
   places: ReturnType<typeof placesOfCallers>,
-  write: (asker: Asker) => Promise<void>,
+  write: (gone: AbortSignal) => Promise<void>,
 ): Promise<void> {
   if (response.closed) return;
   const caller = new AbortController();
   const leave = () => caller.abort();
   response.once('close', leave);
-  const asker = { caller: callerOf(response.req), gone: caller.signal };
   try {
-    await places.use(() => write(asker), asker);
+    await places.use(() => write(caller.signal), { gone: caller.signal });
   } catch (error) {
     const hasLeft =
       codeOf(error) === 'ERR_STREAM_PREMATURE_CLOSE' ||
@@ -38,22 +33,19 @@ export async function inPlaceOf(
   }
 }
 
-/** An account, or a stranger's address. */
-const callerOf = (request: Request) => request.user?.id ?? callerAddress(request);
-
 /**
  * The reply to a question for which a whole import is read. Only so many are worked out at once; routes that read a
  * page, a day or an account take no place.
  */
 export function analysis<Reply>(workOut: () => Reply | Promise<Reply>): ReplyWriter<Reply> {
-  return largeReply((asker) => analysisPlaces.use(async () => workOut(), asker));
+  return largeReply((gone) => analysisPlaces.use(async () => workOut(), { gone }));
 }
 
 /** One that takes much memory until it is sent. */
-export function largeReply<Reply>(workOut: (asker: Asker) => Promise<Reply>): ReplyWriter<Reply> {
+export function largeReply<Reply>(workOut: (gone: AbortSignal) => Promise<Reply>): ReplyWriter<Reply> {
   return (response) =>
-    inPlaceOf(response, placesOfReplies, async (asker) => {
-      const reply = await workOut(asker);
+    inPlaceOf(response, placesOfReplies, async (gone) => {
+      const reply = await workOut(gone);
       // Writing a long one takes its time, too.
       await turnOfEventLoop();
       response.json(reply);

@@ -1,6 +1,6 @@
 import { Router, type NextFunction, type Request, type Response } from 'express';
 import { ipKeyGenerator } from 'express-rate-limit';
-import { asAccount } from '../../base/outside/outsideService.ts';
+import { asCaller } from '../../base/work/caller.ts';
 import { callLimit } from '../../middleware/callLimit.ts';
 import { endWithCaller } from '../../middleware/caller.ts';
 import { readBody } from '../../middleware/jsonBodies.ts';
@@ -22,7 +22,9 @@ async function authenticate(request: Request, response: Response<unknown, Locals
     failInside(response, error);
     return;
   }
-  next();
+  const { caller } = response.locals;
+  if (caller) asCaller(caller.userId, next);
+  else next();
 }
 
 async function handleMcpRequest(request: Request, response: Response<unknown, Locals>): Promise<void> {
@@ -40,7 +42,7 @@ async function handleMcpRequest(request: Request, response: Response<unknown, Lo
     const { createMcpHandler, toNodeHandler, buildServer } = await tools();
     // Nobody is told of changes: a client that waits for them would hold its connection for ever.
     const handler = createMcpHandler(() => buildServer(caller), { maxSubscriptions: 0, onerror: log });
-    await asAccount(caller.userId, () => toNodeHandler(handler)(request, response, request.body));
+    await toNodeHandler(handler)(request, response, request.body);
   } catch (error) {
     failInside(response, error);
   }

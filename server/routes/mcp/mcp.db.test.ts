@@ -5,6 +5,7 @@ import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { callTool, connectClients } from '../../../test/setup/mcpClients.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { analysisPlaces } from '../../base/work/background.ts';
+import { asCaller } from '../../base/work/caller.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { makeApiKey } from '../../services/accounts/apiKeys.ts';
@@ -112,7 +113,7 @@ test('each call of a batch counts, and waits for a place among the analyses', as
   const { left } = await batch(1);
   let release = () => {};
   const released = new Promise<void>((resolve) => (release = resolve));
-  const holders = [1, 2, 3, 4].map((caller) => analysisPlaces.use(() => released, { caller: -caller }));
+  const holders = [1, 2, 3, 4].map((caller) => asCaller(-caller, () => analysisPlaces.use(() => released)));
   let isAnswered = false;
   const waiting = batch(5).finally(() => (isAnswered = true));
   expect((await batch(1, 'verifica_cui')).answers).toBe(1);

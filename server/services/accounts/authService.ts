@@ -68,7 +68,7 @@ export async function login(
   address: string,
 ): Promise<SignedIn> {
   const account = await findActiveAccount(email);
-  const guess = { by: address, isKnown: await hasSignedInFrom(email, address) };
+  const guess = { isKnown: await hasSignedInFrom(email, address) };
   if (!(await passwordFits(password, account?.secrets.password_hash, guess)) || !account) {
     throw new Refusal(401, 'Email sau parolă incorectă');
   }
@@ -182,8 +182,7 @@ export function changePassword(userId: number, current: string, wanted: string):
     const user = await readSafeUser(userId);
     const oldHash = await readPasswordHash(userId);
     if (!user) throw new Refusal(404, 'Utilizator negăsit');
-    if (!(await passwordFits(current, oldHash, { by: userId, isKnown: true })))
-      throw new Refusal(401, 'Parola curentă este incorectă');
+    if (!(await passwordFits(current, oldHash))) throw new Refusal(401, 'Parola curentă este incorectă');
     return storePassword(user, wanted);
   });
 }

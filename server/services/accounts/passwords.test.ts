@@ -1,5 +1,6 @@
 import bcrypt from 'bcrypt';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { asCaller } from '../../base/work/caller.ts';
 import { hashPassword, passwordFits } from './passwords.ts';
 
 /** How much of each kind is under way, the most of it at once, and the work factors of all hashes compared. */
@@ -33,11 +34,13 @@ it('lets who is known to the account pass by a flood of guesses, and leaves a th
   const registrations = Array.from({ length: 6 }, () => hashPassword('x', 10));
   let guessed = 0;
   const guesses = Array.from({ length: 30 }, async (_, i) => {
-    await passwordFits('ghicită', hash, { by: `192.0.2.${i % 10}`, isKnown: false });
+    await asCaller(`192.0.2.${i % 10}`, () => passwordFits('ghicită', hash, { isKnown: false }));
     guessed += 1;
   });
-  const atOwnPlace = passwordFits('parola Anei', hash, { by: '198.51.100.7', isKnown: true });
-  const elsewhere = passwordFits('parola Anei', hash, { by: '198.51.100.8', isKnown: false });
+  const signIn = (address: string, isKnown: boolean) =>
+    asCaller(address, () => passwordFits('parola Anei', hash, { isKnown }));
+  const atOwnPlace = signIn('198.51.100.7', true);
+  const elsewhere = signIn('198.51.100.8', false);
   expect(await atOwnPlace).toBe(true);
   expect(guessed).toBeLessThanOrEqual(4);
   expect(await elsewhere).toBe(true);
@@ -47,8 +50,20 @@ it('lets who is known to the account pass by a flood of guesses, and leaves a th
   expect(most).toEqual({ hash: 1, compare: 2 });
 });
 
+it('leaves one of two places to new addresses, however often somebody signs in from a known one', async () => {
+  const hash = await hashPassword('a', 10);
+  let signedIn = 0;
+  const signIns = Array.from({ length: 10 }, async () => {
+    await asCaller('192.0.2.1', () => passwordFits('a', hash));
+    signedIn += 1;
+  });
+  expect(await asCaller('192.0.2.2', () => passwordFits('a', hash, { isKnown: false }))).toBe(true);
+  // The two that were under way, and one beside it.
+  expect(signedIn).toBeLessThanOrEqual(4);
+  await Promise.all(signIns);
+});
+
 it('takes as long for a wrong password whether or not there is an account', async () => {
-  const guess = { by: '192.0.2.1', isKnown: false };
   for (const hash of [
     null,
     undefined,
@@ -58,7 +73,7 @@ it('takes as long for a wrong password whether or not there is an account', asyn
     await hashPassword('a'),
   ]) {
     compared.length = 0;
-    expect(await passwordFits('b', hash, guess)).toBe(false);
+    expect(await passwordFits('b', hash)).toBe(false);
     expect(compared.reduce((sum, work) => sum + 2 ** work, 0)).toBe(2 ** 12);
   }
 });

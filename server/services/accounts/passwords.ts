@@ -1,6 +1,5 @@
 import bcrypt from 'bcrypt';
 import { placesFor } from '../../base/work/background.ts';
-import type { Caller } from '../../base/work/fairLine.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
 /** Only the first 72 bytes of a password are ever compared; whoever types more would believe that all of it protects. */
@@ -26,19 +25,16 @@ export function hashPassword(password: string, workFactor = usualWork): Promise<
  * always left.
  */
 const hashing = placesFor(1);
-const comparing = placesFor(2);
+const comparing = placesFor(2, { eachRank: 1 });
 
-/** Whoever sends the password takes turns with others; one who is no stranger to the account goes first. */
-export interface Guess {
-  by: Caller;
-  isKnown: boolean;
-}
-
-/** A wrong password takes the same time whether or not there is a hash, and whatever work went into it. */
+/**
+ * A wrong password takes the same time whether or not there is a hash, and whatever work went into it. Who is no stranger
+ * to the account doesn't wait behind those who guess, nor they behind him.
+ */
 export function passwordFits(
   password: string,
   hash: string | null | undefined,
-  { by, isKnown }: Guess,
+  { isKnown = true } = {},
 ): Promise<boolean> {
   const compare = async () => {
     if (hash && (await bcrypt.compare(password, hash))) return true;
@@ -48,7 +44,7 @@ export function passwordFits(
     for (let step = work; step < usualWork; step += 1) await bcrypt.compare(password, nobodysHash(step));
     return false;
   };
-  return comparing.use(compare, { caller: by, rank: isKnown ? 'early' : 'usual' });
+  return comparing.use(compare, { rank: isKnown ? 'early' : 'usual' });
 }
 
 const usualWork = 12;

@@ -41,8 +41,7 @@ export async function switchTwoStepOff(userId: number, password: string): Promis
 async function requirePassword(userId: number, password: string): Promise<void> {
   const hash = await readPasswordHash(userId);
   if (hash === null) throw new Refusal(404, 'Utilizator negăsit');
-  const guess = { by: userId, isKnown: true };
-  if (!(await passwordFits(password, hash, guess))) throw new Refusal(401, 'Parolă incorectă');
+  if (!(await passwordFits(password, hash))) throw new Refusal(401, 'Parolă incorectă');
 }
 
 /** The second step of a sign-in whose password was right. A code signs in once. */

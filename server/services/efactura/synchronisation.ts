@@ -1,8 +1,9 @@
 import type { FirmSync, SyncResult } from '../../../contract/efactura.ts';
 import { cuiCanonic, firmCode } from '../../../contract/companyCodes.ts';
 import { counted } from '../../../contract/counts.ts';
-import { asAccount, asLongRun } from '../../base/outside/outsideService.ts';
+import { asLongRun } from '../../base/outside/outsideService.ts';
 import { placesFor, singleRuns, turnsOfEach } from '../../base/work/background.ts';
+import { asCaller } from '../../base/work/caller.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { cutText } from '../../utils/cutText.ts';
@@ -111,7 +112,7 @@ export async function syncFirm(
     if (byHand) reachingBack.add(firmId);
     try {
       const firm = await findFirm(firmId);
-      return await asAccount(firm.user_id, () => asLongRun(() => synchronise(firm, byHand, contId)));
+      return await asCaller(firm.user_id, () => asLongRun(() => synchronise(firm, byHand, contId)));
     } finally {
       reachingBack.delete(firmId);
     }

@@ -84,7 +84,7 @@ async function sendReport(
   const content = await withWholeFile(
     () => generateSaftPdf(record.id, lang),
     ({ read }) => buffer(read()),
-    { caller: userId, readsImport: true },
+    { readsImport: true },
   );
   const report = { filename: reportFilename(record, lang), content, contentType: 'application/pdf' };
   const own = await getUserSmtpConfig(userId);

@@ -29,9 +29,7 @@ export async function deleteAccount(userId: number, password: string): Promise<b
   if (account.role === 'admin') {
     throw new Refusal(403, 'Conturile de administrator nu pot fi șterse din interfață.');
   }
-  const guess = { by: userId, isKnown: true };
-  if (!(await passwordFits(password, account.password_hash, guess)))
-    throw new Refusal(401, 'Parolă incorectă.');
+  if (!(await passwordFits(password, account.password_hash))) throw new Refusal(401, 'Parolă incorectă.');
 
   // The address is free again at once: whoever comes back gets a new account, not this one.
   await setState(userId, { is_active: 0, email: randomUUID(), password_hash: beingDeleted });

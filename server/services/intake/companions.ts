@@ -1,7 +1,7 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { CompanionResult, CompanionType } from '../../../contract/uploads.ts';
-import { asAccount } from '../../base/outside/outsideService.ts';
 import { importPlaces } from '../../base/work/background.ts';
+import { asCaller } from '../../base/work/caller.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isPassing, messageOf, toldMessage } from '../../utils/errors.ts';
@@ -48,8 +48,7 @@ export async function processCompanion(
 
 /** What an upload does with its declarations, for one that comes when the import has long been there. */
 export function compareWithImport(companion: Companion, owner: CompanionOwner): Promise<CompanionResult> {
-  const work = () => asAccount(owner.userId, () => processCompanion(companion, owner));
-  return importPlaces.use(work, { caller: owner.userId });
+  return asCaller(owner.userId, () => importPlaces.use(() => processCompanion(companion, owner)));
 }
 
 /** A comparison that fails, or is with other months, is stored as one that says so, and counts nothing. */

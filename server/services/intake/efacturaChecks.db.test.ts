@@ -107,7 +107,7 @@ it('keeps what a comparison has found until the next one has ended, where one fo
   await runEfacturaVerification(userId, importId);
   const compared = ['EF-002', 'EF-002', 'EF-102', 'EF-102', 'EF-SUM'];
   expect(await codes(importId)).toEqual(compared);
-  const ok = (await checkAgain(importId, userId)).count('ok');
+  const ok = (await checkAgain(importId)).count('ok');
   expect(await codes(importId)).toEqual(compared);
   expect(await db.get('SELECT ok_count, warnings_count FROM imports WHERE id = ?', [importId])).toMatchObject(
     {
@@ -117,7 +117,7 @@ it('keeps what a comparison has found until the next one has ended, where one fo
   );
 
   await db.run('UPDATE users SET efactura_verify_enabled = 0 WHERE id = ?', [userId]);
-  await checkAgain(importId, userId);
+  await checkAgain(importId);
   expect(await codes(importId)).toEqual([]);
 });
 

@@ -3,6 +3,7 @@ import { firmCode } from '../../../contract/companyCodes.ts';
 import type { FirmSync, SyncResult } from '../../../contract/efactura.ts';
 import type { ResultCounts, VerificationResult } from '../../../contract/results.ts';
 import { importPlaces, runInBackground } from '../../base/work/background.ts';
+import { asCaller } from '../../base/work/caller.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
@@ -117,7 +118,7 @@ export async function compareWhatIsDue(): Promise<void> {
 async function compareDue(userId: number, findDue: () => Promise<{ id: number }[]>): Promise<void> {
   try {
     for (const { id } of await findDue()) {
-      await importPlaces.use(() => addEInvoices(userId, id, { syncFirst: false }), { caller: userId });
+      await asCaller(userId, () => importPlaces.use(() => addEInvoices(userId, id, { syncFirst: false })));
     }
   } catch (error) {
     console.error(`[eFactura reverify] user ${userId}:`, messageOf(error));

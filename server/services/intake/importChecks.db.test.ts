@@ -12,11 +12,10 @@ import { deleteImport } from './importDeletion.ts';
 const db = getDatabase();
 const eInvoices = 'e-Factura (SPV)';
 let importId = 0;
-let userId = 0;
 
 beforeAll(migrate);
 beforeEach(async () => {
-  ({ importId, userId } = await importFixture(db, auditFile()));
+  ({ importId } = await importFixture(db, auditFile()));
 });
 
 function findings(...statuses: ResultStatus[]): VerificationResult[] {
@@ -79,7 +78,7 @@ test('who asks for the one while the other goes on gets a run of its own, after 
       return findings(...statuses);
     });
   const again = async () => {
-    expect(await checkAgain(importId, userId)).toHaveLength(length);
+    expect(await checkAgain(importId)).toHaveLength(length);
     order.push('all');
   };
   await Promise.all([find('first', 'eroare'), again(), importPlaces.use(async () => undefined)]);
@@ -112,5 +111,5 @@ test('nothing is checked any more once the import is to go', async () => {
   const late = replaceFindings(importId, eInvoices, async () => findings('eroare'));
   await expect(late).rejects.toThrow('Import negăsit');
   await deletion;
-  await expect(checkAgain(importId, userId)).rejects.toThrow('Import negăsit');
+  await expect(checkAgain(importId)).rejects.toThrow('Import negăsit');
 });

@@ -30,19 +30,16 @@ export function checkImport(importId: number, onProgress?: OnProgress): Promise<
 }
 
 /** The same for an import that is stored already: it waits for a place among the uploads. */
-export async function checkAgain(importId: number, userId: number): Promise<Results> {
+export async function checkAgain(importId: number): Promise<Results> {
   await wholeImport(importId);
   // A run that goes on has its place.
   if (checks.isRunning(importId)) return checkImport(importId);
   return waiting.run(importId, () =>
-    importPlaces.use(
-      async () => {
-        // It may have been deleted by now.
-        await wholeImport(importId);
-        return checkImport(importId);
-      },
-      { caller: userId },
-    ),
+    importPlaces.use(async () => {
+      // It may have been deleted by now.
+      await wholeImport(importId);
+      return checkImport(importId);
+    }),
   );
 }
 

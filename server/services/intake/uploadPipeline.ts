@@ -92,8 +92,8 @@ export function runImport(job: ImportJob, progress: JobProgress): Promise<Import
   return importRuns.run(job.importId, async () => {
     try {
       // The request that brought the file may have ended, or its sender have gone: the registries are asked all the same.
-      const work = () => asOwnRun(job.userId, () => importAndVerify(job, progress));
-      return await importPlaces.use(work, { caller: job.userId, onWait: progress.onWait });
+      const work = () => importAndVerify(job, progress);
+      return await asOwnRun(job.userId, () => importPlaces.use(work, { onWait: progress.onWait }));
     } catch (error) {
       throw (await discard(job.importId)) ? error : deleted();
     }

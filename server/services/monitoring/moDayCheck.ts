@@ -16,7 +16,7 @@ export function startDayCheck(userId: number, date: string, limit: number): void
   checks.set(userId, check);
   runInBackground('MO run', async () => {
     try {
-      const run = await runMoCheck(date, { limit, force: true, userId });
+      const run = await runMoCheck(date, { limit, force: true });
       console.log('[MO run]', JSON.stringify(run));
       check.outcome = outcomeOf(run);
     } catch (error) {

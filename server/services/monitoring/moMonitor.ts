@@ -38,8 +38,6 @@ export interface MoRunOptions {
   /** The first issues of the day only; 0 for all. */
   limit?: number;
   delayMs?: number;
-  /** Who has asked for it: accounts take turns. */
-  userId?: number;
 }
 
 /**
@@ -74,10 +72,8 @@ export async function runMoDaily(): Promise<MoRun[]> {
  * being read or waits to be read gets the same.
  */
 export function runMoCheck(date: string, options: MoRunOptions = {}): Promise<MoRun> {
-  const { force = false, limit = 0, userId } = options;
-  return runs.run(`${date} ${force} ${limit}`, () =>
-    places.use(() => checkDay(date, options), { caller: userId }),
-  );
+  const { force = false, limit = 0 } = options;
+  return runs.run(`${date} ${force} ${limit}`, () => places.use(() => checkDay(date, options)));
 }
 
 const runs = singleRuns<MoRun>();

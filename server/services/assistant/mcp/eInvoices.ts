@@ -209,7 +209,6 @@ export const trimiteFacturaEmail = tool({
       const content = await withWholeFile(
         () => generateInvoicePdf(detaliu, row),
         ({ read }) => buffer(read()),
-        { caller: caller.userId },
       );
       const subject = `${detaliu.tip} ${detaliu.numar} — ${detaliu.furnizor.nume || row.cif} (via Corvanta)`;
       const html = invoiceMail(detaliu, mesaj, user?.name || user?.email || 'utilizatorului');

@@ -103,8 +103,7 @@ export function tool<const Of extends Fields>(declaration: Declaration<Of>): Too
           }
           const answer = async () => run(input as Input<Of>, caller);
           // Each call of many waits for its own turn; what the registers say of a company reads no import.
-          const turn = { caller: caller.userId, gone: callerGone() };
-          return replyOf(await (isPublic ? answer() : analysisPlaces.use(answer, turn)));
+          return replyOf(await (isPublic ? answer() : analysisPlaces.use(answer, { gone: callerGone() })));
         } catch (error) {
           if (error instanceof Refusal) return failure(`Eroare: ${error.message}`);
           console.error(`[MCP ${name}]`, messageOf(error));

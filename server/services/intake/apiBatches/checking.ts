@@ -3,8 +3,8 @@ import type { ImportRow } from '../../../../contract/imports.ts';
 import type { ResultCounts } from '../../../../contract/results.ts';
 import type { CompanionType } from '../../../../contract/uploads.ts';
 import { removeUploads } from '../../../base/files/heldUploads.ts';
-import { asAccount } from '../../../base/outside/outsideService.ts';
 import { importPlaces } from '../../../base/work/background.ts';
+import { asCaller } from '../../../base/work/caller.ts';
 import { isoTime } from '../../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
 import { auditFileFor, auditFilesFor, lackOfAuditFile } from '../../declarations/auditFiles.ts';
@@ -98,7 +98,7 @@ function checkDeclaration(userId: number, file: Declaration, imported: ImportRow
     }
     return { verificari: addedUp([...own.counts, ...counts]), document };
   };
-  return importPlaces.use(() => asAccount(userId, work), { caller: userId });
+  return asCaller(userId, () => importPlaces.use(work));
 }
 
 interface Step {
