@@ -456,6 +456,45 @@ test.each<[how: string, lines: [tax_code: string, amount: number, tax_amount: nu
   expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
 });
 
+test('a program that writes no VAT with its invoices makes the same declaration, if the journal has it', async () => {
+  const withoutVat = (file: AuditFile) => {
+    for (const { lines } of [...file.purchases, ...file.sales]) for (const line of lines) line.tax_amount = 0;
+    return file;
+  };
+  for (const firm of [soundCompanies.trading, smallFirms.restaurant]) {
+    const [file = expect.fail()] = auditFilesOf(firm).values();
+    const form = { sistemTVA: 1 };
+    const xml = await xmlOf((await importFixture(db, file, { userId })).importId, form);
+    const { importId } = await importFixture(db, withoutVat(file), { userId });
+    expect(await xmlOf(importId, form)).toBe(xml);
+    expect(await differencesOf(xml, importId)).toEqual([]);
+  }
+
+  const bought = async (entry?: ReturnType<typeof debit | typeof credit>[]) => {
+    const file = invoices((one) => {
+      for (const [supplier, code] of [
+        ['Anticariat Alt SRL', 7003],
+        ['Atelier Mic PFA', 7002],
+      ] as const) {
+        one.supplier(supplier, { registration_number: `00${companyCode(code)}` });
+        one.purchase({ supplier, ...lineOf(1000, '301101'), entry });
+      }
+    });
+    const { importId } = await importFixture(db, withoutVat(file), { userId });
+    return (await previewOf(importId)).operations.map(({ tip, baza, tva }) => [tip, baza, tva]);
+  };
+  // VAT that nobody has written proves no supplier registered.
+  expect(await bought()).toEqual([
+    ['A', 1000, 190],
+    ['N', 1000, 0],
+  ]);
+  // Who deducts none may book the price alone.
+  expect(await bought([debit('371', 1000), credit('401', 1000)])).toEqual([
+    ['A', 1000, 0],
+    ['N', 1000, 0],
+  ]);
+});
+
 test('VAT that falls due on payment goes by the invoices that are paid', async () => {
   const dueIn = async (fill: (file: AuditFile) => void, form?: D394FormData) => {
     const file = invoices((one) => {

@@ -1,23 +1,42 @@
 import { taxCodes } from '../../data/taxCodes.ts';
 import { addTo, groupedBy } from '../../utils/lists.ts';
-import { sumOf } from '../../utils/money.ts';
+import { round2, sumOf } from '../../utils/money.ts';
 import { prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
+import { vatOfEntries } from './bookedVat.ts';
 import type { CodedSum } from './uncodedVat.ts';
 
 /*
- * Half of the VAT on a company car is deductible, and some programs write that half alone. Whoever declares the invoice, or
- * sets a declaration beside it, needs all that was charged.
+ * Some programs write less VAT than the supplier charged: of a company car only the half that is deductible, or none at all,
+ * since the journal has it. Whoever declares the invoices, or sets a declaration beside them, needs all of it.
  */
 
 type Mend = (sum: CodedSum) => CodedSum;
 
-/** For one reading of the sums: each with the VAT that the supplier charged. */
+/** For one reading of the sums: each with the VAT that was charged. */
 export async function asCharged(books: Books, kind: InvoiceKind): Promise<Mend> {
+  if (await isVatLeftOut(books, kind)) return withUsualVat;
   if (kind === 'sales') return (sum) => sum;
   let known = readBefore.get(books);
   if (!known) readBefore.set(books, (known = halvedSums(books)));
   const halved = await known;
   return (sum) => halved.get(sum.invoice)?.get(sum.code)?.(sum) ?? sum;
+}
+
+/** Whether the file has the VAT of its sales, or of its purchases, in the journal alone. */
+export async function isVatLeftOut(books: Books, kind: InvoiceKind): Promise<boolean> {
+  if (!(await books[kind === 'sales' ? 'sales' : 'purchases'].lackVat())) return false;
+  const { groups } = await books.postedInvoices();
+  const booked = await vatOfEntries(books);
+  return [...groups[kind].values()].some((group) => {
+    const entry = booked.get(group);
+    return entry && (entry.isWaiting || (entry.reversed === 0 && round2(entry[kind].vat) !== 0));
+  });
+}
+
+/** What the buyer owes in his supplier's place is known already. */
+function withUsualVat(sum: CodedSum): CodedSum {
+  const rate = taxCodes.get(sum.code)?.rate ?? 0;
+  return sum.vat === 0 ? { ...sum, vat: round2((sum.base * rate) / 100) } : sum;
 }
 
 const readBefore = new WeakMap<Books, ReturnType<typeof halvedSums>>();

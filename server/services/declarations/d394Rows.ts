@@ -8,6 +8,7 @@ import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { inTurns, sortedInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { invoiceTables, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
+import { isVatLeftOut } from './chargedVat.ts';
 import { mendPartners } from './d390Generator.ts';
 import { goodsOf } from './d394Goods.ts';
 import { invoiceCounts, type InvoicedPart } from './d394InvoiceCounts.ts';
@@ -79,7 +80,12 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
   };
 }
 
-type Traded = InvoicedTrade & { kind: InvoiceKind; who: FormPartner };
+type Traded = InvoicedTrade & {
+  kind: InvoiceKind;
+  who: FormPartner;
+  /** Whether the invoices show VAT: that follows from their rate proves nobody registered. */
+  showsVat: boolean;
+};
 
 /** The invoices of some partners day by day. */
 async function tradeOf(
@@ -90,9 +96,13 @@ async function tradeOf(
   const all: Traded[] = [];
   for (const kind of ['purchase', 'sales'] as const) {
     const whoIs = await formPartnersOf(books, kind);
+    const isShown = !(await isVatLeftOut(books, kind));
     const scope = { partners: null, hasNameless: true, tellsReverseCharge: true, months };
     const trade = await invoicedTrade(books, kind, scope, byDay);
-    await inTurns(trade, (one) => void all.push({ ...one, kind, who: whoIs(one.partner) }));
+    await inTurns(trade, (one) => {
+      const showsVat = isShown && round2(one.vat) !== 0;
+      all.push({ ...one, kind, who: whoIs(one.partner), showsVat });
+    });
   }
   return all;
 }
@@ -100,10 +110,10 @@ async function tradeOf(
 /** Who joined or left VAT within the period, as the import names him. Who charges it on all that he sells need not be asked. */
 async function turnedWithin(trade: Traded[], { first, last }: Wanted['days']): Promise<ReadonlySet<string>> {
   const doubtful = trade.filter(
-    ({ kind, tip, vat, who, isDomestic }) =>
+    ({ kind, tip, showsVat, who, isDomestic }) =>
       isDomestic &&
       who.filed?.of === 'company' &&
-      (kind === 'sales' ? tip !== 'V' : tip !== 'C' && round2(vat) === 0),
+      (kind === 'sales' ? tip !== 'V' : tip !== 'C' && !showsVat),
   );
   const registrations = await registrationsOn(last, [...new Set(doubtful.map(({ who }) => who.id))]);
   const isWithin = (day: string) => first < day && day <= last;
@@ -126,9 +136,7 @@ async function standingOf(trade: Traded[], { days, onCashVat }: Wanted): Promise
   // Who joined or left VAT within the period has proved it for these days alone.
   const dayOf = ({ who, day }: Traded) => `${day} ${who.id}`;
   const charging = new Set(
-    trade.flatMap((one) =>
-      (one.tip === 'A' || one.tip === 'AI') && round2(one.vat) !== 0 ? dayOf(one) : [],
-    ),
+    trade.flatMap((one) => ((one.tip === 'A' || one.tip === 'AI') && one.showsVat ? dayOf(one) : [])),
   );
   const hasChargedVat = (one: Traded) => charging.has(dayOf(one));
   // Nobody else charges VAT, or leaves it to the buyer.
@@ -273,12 +281,12 @@ const hasGoods = (row: Row) =>
 /** Goods from outside the Union whose VAT is booked as if the supplier had charged it: the customs did. */
 async function importedGoods(books: Books, trade: Traded[]): Promise<ReadonlySet<Traded>> {
   const doubtful = trade.filter(
-    ({ kind, tip, cota, vat, who, isDomestic }) =>
+    ({ kind, tip, cota, showsVat, who, isDomestic }) =>
       kind === 'purchase' &&
       isDomestic &&
       (tip === 'A' || tip === 'AI') &&
       cota > 0 &&
-      round2(vat) !== 0 &&
+      showsVat &&
       isFromOutside(who) &&
       who.filed?.of !== 'company',
   );

@@ -65,7 +65,7 @@ async function dueWhenPaid(
   >({
     select: `line.invoice_id AS invoice, COALESCE(invoice.${invoiceTables[kind].partner}, '') AS partner,
       line.tax_code AS code, line.base, line.vat`,
-    where: onCashVat ? 'line.vat <> 0' : `line.vat <> 0 AND line.tax_code IN (${codes})`,
+    where: onCashVat ? '' : `line.tax_code IN (${codes})`,
     months,
   })) {
     for (const { partner, ...row } of rows) {
