@@ -33,7 +33,8 @@ CREATE TABLE IF NOT EXISTS anaf_companii (
   KEY idx_synced (synced_at),
   KEY idx_stare (stare_inregistrare(40)),
   KEY idx_scp_tva (scp_tva),
-  KEY idx_inactiv (status_inactiv)
+  KEY idx_inactiv (status_inactiv),
+  KEY idx_found (found)
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4;
 
 CREATE TABLE IF NOT EXISTS anaf_sync_runs (

@@ -234,8 +234,10 @@ let counted: { load?: string | undefined; codes: number } = { codes: 0 };
 /** What the mirror covers, and the last runs. */
 export async function getSyncStats(): Promise<AnafMirrorStats> {
   const db = await ensureAnafTables();
-  const cached = await db.get<{ total: number; found: number | null; last: string | null }>(
-    'SELECT COUNT(*) AS total, SUM(found) AS found, MAX(synced_at) AS last FROM anaf_companii',
+  // Each from an index of its own: whatever reads the rows reads all answers of the service.
+  const cached = await db.get<{ total: number; found: number; last: string | null }>(
+    `SELECT COUNT(*) AS total, (SELECT COUNT(*) FROM anaf_companii WHERE found = 1) AS found,
+       (SELECT MAX(synced_at) FROM anaf_companii) AS last FROM anaf_companii`,
   );
   const runs = await db.all<AnafSyncRun>('SELECT * FROM anaf_sync_runs ORDER BY id DESC LIMIT 10');
   const total = cached?.total ?? 0;
