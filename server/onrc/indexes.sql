@@ -6,7 +6,9 @@ ALTER TABLE onrc_firme_new
   ADD KEY idx_cui (cui),
   ADD KEY idx_cod_inm (cod_inmatriculare),
   ADD KEY idx_denumire (denumire(100)),
-  ADD KEY idx_adr_loc (adr_judet(40), adr_localitate(80), adr_den_strada(80));
+  ADD KEY idx_adr_loc (adr_judet(40), adr_localitate(80), adr_den_strada(80)),
+  -- Whole columns: a part of a street's name is looked for in the index alone.
+  ADD KEY idx_adresa (adr_judet, adr_localitate, adr_den_strada, adr_nr_strada);
 ALTER TABLE onrc_firme_new ADD FULLTEXT KEY ft_denumire (denumire);
 
 ALTER TABLE onrc_stari_firma_new ADD KEY idx_cod (cod);

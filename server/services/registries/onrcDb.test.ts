@@ -368,6 +368,9 @@ describe('addresses', () => {
   it('finds neighbours, however the address is typed', async () => {
     const typed = { judet: 'BISTRITA-NASAUD', localitate: 'bistrita', strada: 'gării', nr_strada: '31' };
     expect(names(await searchFirmeByAdresa(typed))).toEqual(['CLINICA AURORA SRL']);
+    // As earlier loads left it. The answer to the very same question is kept.
+    await getOnrcPool().exec('ALTER TABLE onrc_firme DROP INDEX idx_adresa');
+    expect(names(await searchFirmeByAdresa({ ...typed, limit: 9 }))).toEqual(['CLINICA AURORA SRL']);
     const office = await getAdresaByCodInm('J40/5210/2021');
     const { adr_judet: judet, adr_localitate: localitate, adr_den_strada: strada } = office ?? {};
     const neighbours = await searchFirmeByAdresa({

@@ -90,20 +90,33 @@ export async function searchFirmeByAdresa(search: AdresaSearch): Promise<OnrcAdr
       if (rest[i]) conditions.push([`f.${column} = ?`, rest[i]]);
     }
     if (exclude) conditions.push(['f.cod_inmatriculare <> ?', exclude]);
-    // The few localities that fit lead to their firms through the index of addresses.
-    const source = exact
-      ? 'onrc_firme f'
-      : 'onrc_localitati l JOIN onrc_firme f ON f.adr_judet = l.judet AND f.adr_localitate = l.localitate';
-    const firms = await read<Found>(
-      `SELECT STRAIGHT_JOIN ${columns} FROM ${source}
-       WHERE ${conditions.map(([condition]) => condition).join(' AND ')} ORDER BY f.denumire LIMIT ${limit}`,
-      conditions.map(([, value]) => value),
-    );
-    return enrichFirmeAdresaRows(firms);
+    const firmsIn = (source: string) =>
+      read<Found>(
+        `SELECT STRAIGHT_JOIN ${columns} FROM ${source}
+         WHERE ${conditions.map(([condition]) => condition).join(' AND ')} ORDER BY f.denumire LIMIT ${limit}`,
+        conditions.map(([, value]) => value),
+      );
+    return enrichFirmeAdresaRows(await (exact ? firmsIn('onrc_firme f') : inLocalities(firmsIn)));
   });
 }
 
 type Found = Omit<OnrcAdresaRow, keyof OnrcStates | 'administratori' | 'adresa_completa'>;
+
+/**
+ * The few localities that fit lead to their firms. In the capital these are hundreds of thousands, of which an index with
+ * whole addresses tells who is meant; the database would take the shorter one.
+ */
+async function inLocalities(firmsIn: (source: string) => Promise<Found[]>): Promise<Found[]> {
+  const source = (index: string) =>
+    `onrc_localitati l JOIN onrc_firme f ${index} ON f.adr_judet = l.judet AND f.adr_localitate = l.localitate`;
+  try {
+    return await firmsIn(source('FORCE INDEX (idx_adresa)'));
+  } catch (error) {
+    if (codeOf(error) !== 'ER_KEY_DOES_NOT_EXITS') throw error;
+    // Earlier loads made no such index: it takes longer, until the next.
+    return firmsIn(source(''));
+  }
+}
 
 /** Active firms first, then by name; without those that have moved away. */
 async function enrichFirmeAdresaRows(found: Found[]): Promise<OnrcAdresaRow[]> {
