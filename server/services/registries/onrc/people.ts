@@ -12,7 +12,7 @@ import { personKey } from './batch.ts';
 import { onlyCurrent } from './current.ts';
 import { cuiDigits, dobDateOnly, normNameJs, normNameSql } from './folding.ts';
 import { limitOf, read } from './reading.ts';
-import { readPeople, withWordsOf } from './representatives.ts';
+import { mostSorted, readPeople, withWordsOf } from './representatives.ts';
 import { collapseRelocations } from './states.ts';
 
 export interface RepresentativeFilter {
@@ -58,8 +58,7 @@ export async function getFirmePentruReprezentant(
          f.activa, r.${people.name} AS persoana_imputernicita, r.calitate, r.data_nastere, r.localitate_nastere,
          r.judet_nastere, r.tara_nastere
        FROM ${people.table} r JOIN onrc_firme f ON f.cod_inmatriculare = r.cod_inmatriculare
-       WHERE ${conditions.map(([condition]) => condition).join(' AND ')}
-       ORDER BY f.activa DESC, f.denumire, r.id LIMIT ${most}`,
+       WHERE ${conditions.map(([condition]) => condition).join(' AND ')} ${born ? '' : `LIMIT ${mostSorted}`}`,
       values: conditions.flatMap(([, ...values]) => values),
     };
   }, `ORDER BY activa DESC, denumire LIMIT ${most}`);

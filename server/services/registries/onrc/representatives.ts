@@ -12,6 +12,9 @@ interface PeopleTable {
   hasWordIndex: boolean;
 }
 
+/** A common name has hundreds of thousands in each table, which take many seconds to sort: the first do. */
+export const mostSorted = 10_000;
+
 interface Query {
   sql: string;
   values: Value[];

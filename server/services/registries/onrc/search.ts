@@ -13,7 +13,7 @@ import {
 } from './folding.ts';
 import { placeholders } from '../../../utils/lists.ts';
 import { limitOf, read } from './reading.ts';
-import { readPeople, withWordsOf } from './representatives.ts';
+import { mostSorted, readPeople, withWordsOf } from './representatives.ts';
 import { attachPrimaryStates, collapseRelocations, sortableDate } from './states.ts';
 
 export interface OnrcSearch {
@@ -98,13 +98,27 @@ async function byName(q: string, limit: number): Promise<Found[]> {
   return [...exact, ...others.filter(({ id }) => !named.has(id))].slice(0, limit);
 }
 
+/**
+ * The list begins with active firms whose name holds the whole phrase. Of a common word there are hundreds of thousands:
+ * where the first of them fill the list, the others are neither read nor sorted.
+ */
 async function byWords(q: string, query: string, limit: number): Promise<Found[]> {
+  const phrase = `%${literally(phraseOf(q))}%`;
+  const holdsPhrase = `${normNameSql('f.denumire')} LIKE ?`;
+  const holdsWords = 'MATCH (f.denumire) AGAINST (? IN BOOLEAN MODE)';
+  const first = await read<Found>(
+    `SELECT * FROM (
+       SELECT ${columns}, 1 AS exact_boost, ${holdsWords} AS score
+       FROM onrc_firme f WHERE ${holdsWords} AND f.activa AND ${holdsPhrase} LIMIT 5000) first
+     ORDER BY score DESC, denumire LIMIT ${limit}`,
+    [query, query, phrase],
+  );
+  if (first.length === limit) return first;
   return read(
-    `SELECT ${columns}, ${normNameSql('f.denumire')} LIKE ? AS exact_boost,
-       MATCH (f.denumire) AGAINST (? IN BOOLEAN MODE) AS score
-     FROM onrc_firme f WHERE MATCH (f.denumire) AGAINST (? IN BOOLEAN MODE)
+    `SELECT ${columns}, ${holdsPhrase} AS exact_boost, ${holdsWords} AS score
+     FROM onrc_firme f WHERE ${holdsWords}
      ORDER BY exact_boost DESC, is_active_flag DESC, score DESC, f.denumire LIMIT ${limit}`,
-    [`%${literally(phraseOf(q))}%`, query, query],
+    [phrase, query, query],
   );
 }
 
@@ -135,8 +149,7 @@ async function byRepresentative(q: string, judet: string | undefined, limit: num
       sql: `SELECT DISTINCT ${columns}, r.${name} AS persoana_imputernicita, r.calitate, r.data_nastere,
           r.localitate_nastere
         FROM ${table} r JOIN onrc_firme f ON f.cod_inmatriculare = r.cod_inmatriculare
-        WHERE ${sql} ${judet ? 'AND f.adr_judet LIKE ?' : ''}
-        ORDER BY is_active_flag DESC, f.denumire LIMIT ${limit}`,
+        WHERE ${sql} ${judet ? 'AND f.adr_judet LIKE ?' : ''} LIMIT ${mostSorted}`,
       values: judet ? [...values, `${literally(judet)}%`] : values,
     };
   }, `ORDER BY is_active_flag DESC, denumire LIMIT ${limit}`);
