@@ -94,9 +94,9 @@ export function periodAfter(periods: FirmPeriod[], { months }: FirmPeriod): Firm
   return last === undefined ? undefined : periods.find((one) => one.months[0] === monthAfter(last));
 }
 
-/** All files of a company's books that begin right after another ends, whichever of them count. */
-export function importsAfter(file: ImportRow): Promise<ImportRow[]> {
-  return booksBeside(file, ([first], last) => first === monthAfter(last));
+/** All files of a company's books that begin in the month after another ends, or in the first few, whichever of them count. */
+export function importsAfter(file: ImportRow, months = 1): Promise<ImportRow[]> {
+  return booksBeside(file, ([first = ''], last) => first > last && first <= monthAfter(last, months));
 }
 
 /** The same of those that end later in the year in which the file does. */

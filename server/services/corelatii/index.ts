@@ -5,9 +5,11 @@ import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
+import { importsAfter, importsLaterInYear } from '../books/index.ts';
 import { continuityRules, verifyContinuitateSolduri } from './checks/continuity.ts';
-import { antiFraudRules, verifyAlerteFiscale } from './checks/risk/antiFraud.ts';
+import { antiFraudRules, verifyAlerteFiscale, verifyAlerteLegea31 } from './checks/risk/antiFraud.ts';
 import { deductibilityRules, verifyCheltuieliDeductibilitateLimitata } from './checks/risk/deductibility.ts';
+import { interimDividendRules } from './checks/risk/interimDividends.ts';
 import { askFamilies, tell } from './families.ts';
 import { Results, type VerificationResult } from './results.ts';
 import { findRule } from './rules/index.ts';
@@ -39,21 +41,41 @@ async function verify(importId: number, onProgress?: OnProgress): Promise<Result
   return results;
 }
 
-/** Checks that look at the months before an import's own, with the category that each of them fills alone. */
-export const lookingBack = {
-  openings: { check: verifyContinuitateSolduri, category: continuityRules['CSI-001'].category },
-  yearLimits: {
+export interface LooksBack {
+  check: (run: Run) => Promise<void>;
+  /** It fills this one alone. */
+  category: string;
+  /** The later files of which it may say something else once a file has come, come again or gone. */
+  filesAfter: (file: ImportRow) => Promise<ImportRow[]>;
+}
+
+/** Checks that look at the months before an import's own. */
+export const lookingBack: LooksBack[] = [
+  {
+    check: verifyContinuitateSolduri,
+    category: continuityRules['CSI-001'].category,
+    filesAfter: importsAfter,
+  },
+  {
     check: verifyCheltuieliDeductibilitateLimitata,
     category: deductibilityRules['CDL-001'].category,
+    filesAfter: importsLaterInYear,
   },
-  taxAlerts: { check: verifyAlerteFiscale, category: antiFraudRules['AFR-013'].category },
-};
+  {
+    check: verifyAlerteFiscale,
+    category: antiFraudRules['AFR-013'].category,
+    filesAfter: importsLaterInYear,
+  },
+  {
+    check: verifyAlerteLegea31,
+    category: interimDividendRules['AFR-008'].category,
+    // Dividends come from the profit of the quarter before.
+    filesAfter: (file) => importsAfter(file, 3),
+  },
+];
 
 /** What one of them finds anew, as it is stored. */
-export async function lookBack(
-  importId: number,
-  { check }: { check: (run: Run) => Promise<void> },
-): Promise<VerificationResult[]> {
+export async function lookBack(importId: number, { check }: LooksBack): Promise<VerificationResult[]> {
   const run = startRun(importId, await getTolerance(getDatabase()));
   await check(run);
   return [...withTips(await withoutLacking(run))].flat();

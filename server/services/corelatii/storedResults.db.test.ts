@@ -5,7 +5,7 @@ import { migrate } from '../../migrate/index.ts';
 import { addResult, type VerificationResult, type ResultStatus } from './results.ts';
 import { countAgain, idsOfCounts } from './resultCounts.ts';
 import { resultCounts, resultRows } from './resultViews.ts';
-import { saveResults } from './storedResults.ts';
+import { saveFindings, saveResults } from './storedResults.ts';
 import { withSubject, type ResultRow } from './storedSubjects.ts';
 
 const db = getDatabase();
@@ -171,4 +171,12 @@ test.each([
 ])('risk of case %#', async (results, risk_score, risk_level) => {
   await saveResults(db, importId, [results]);
   expect(await importRow()).toMatchObject({ risk_score, risk_level });
+});
+
+test('the risk follows where one category is judged anew, and leaves out the e-invoices', async () => {
+  await saveResults(db, importId, [[...records({ eroare: 8 }, 'TVA'), ...records({ ok: 8 })]]);
+  expect(await importRow()).toMatchObject({ risk_score: 45 });
+  await saveFindings(importId, 'TVA', records({ ok: 8 }, 'TVA'));
+  await saveFindings(importId, 'e-Factura (SPV)', records({ eroare: 8 }, 'e-Factura (SPV)'));
+  expect(await importRow()).toMatchObject({ errors_count: 8, risk_score: 0, risk_level: 'scăzut' });
 });

@@ -8,11 +8,14 @@ import { cutText } from '../../utils/cutText.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { openBooks } from '../books/index.ts';
 import { isCurrent } from '../books/views/currentResults.ts';
-import { CountedKinds, idsOfCounts, replaceCounts } from './resultCounts.ts';
+import { countedKinds, CountedKinds, idsOfCounts, replaceCounts } from './resultCounts.ts';
 import type { VerificationResult } from './results.ts';
 import { riskOf } from './riskScore.ts';
 import { efacturaRules } from './rules/efactura.ts';
 import { subjectColumns, withSubject, type ResultRow } from './storedSubjects.ts';
+
+/** What the comparison with the e-invoices says is no part of the risk score. */
+const comparison = efacturaRules['EF-OK'].category;
 
 /**
  * Replaces the import's stored results, with its counts, risk score and status. Hundreds of thousands take
@@ -45,7 +48,7 @@ export async function saveResults(
     const { score, level } = riskOf(holds(file, 'books') ? kinds.all() : []);
     own = kinds.counts();
     if (file.compared_to === null) {
-      const compared = await findingsOf(importId, efacturaRules['EF-OK'].category);
+      const compared = await findingsOf(importId, comparison);
       kinds.add(compared);
       await insertResults(db, importId, compared);
     }
@@ -78,8 +81,8 @@ export async function findingsOf(importId: number, category: string): Promise<Ve
 }
 
 /**
- * Replaces the import's stored results of one category alone, in the same way; risk and status stay. What `alongside`
- * writes counts from the same moment on.
+ * Replaces the import's stored results of one category alone, in the same way; its status stays. What `alongside` writes
+ * counts from the same moment on.
  */
 export async function saveFindings(
   importId: number,
@@ -93,11 +96,16 @@ export async function saveFindings(
   await besideEarlier(db, importId, async (last) => {
     await insertResults(db, importId, findings);
     const earlier = await idsOfCounts(importId, category);
+    const others = (await countedKinds(importId)).filter(({ categorie }) => categorie !== category);
+    const { score, level } = riskOf(
+      [...others, ...kinds.all()].filter(({ categorie }) => categorie !== comparison),
+    );
     await db.runTransaction(async (transaction) => {
       await replaceCounts(transaction, importId, earlier, kinds);
       await transaction.run(
-        'UPDATE imports SET replaced_category = ?, replaced_to = ?, results_to = NULL WHERE id = ?',
-        [category, last, importId],
+        `UPDATE imports SET risk_score = ?, risk_level = ?, replaced_category = ?, replaced_to = ?,
+           results_to = NULL WHERE id = ?`,
+        [score, level, category, last, importId],
       );
       await alongside?.(transaction);
     });

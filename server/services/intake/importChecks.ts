@@ -6,10 +6,9 @@ import { importPlaces, singleRuns, turnsOfEach } from '../../base/work/backgroun
 import { getDatabase } from '../../config/database.ts';
 import { isDatabaseFailure, messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { importsAfter, importsLaterInYear } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
-import { lookBack, lookingBack, runAllVerifications } from '../corelatii/index.ts';
+import { lookBack, lookingBack, runAllVerifications, type LooksBack } from '../corelatii/index.ts';
 import type { Results, VerificationResult } from '../corelatii/results.ts';
 import { saveFindings } from '../corelatii/storedResults.ts';
 import { expectComparison } from '../efactura/comparisons.ts';
@@ -63,19 +62,18 @@ export function replaceFindings(
 }
 
 /**
- * What is said of a month's opening balances speaks of the month before, and what is said of limits of the year of all
- * months since January: once one has come, come again or gone, they are judged anew. Only a failure of the database is
- * the caller's, who tries again.
+ * What is said of a month's opening balances speaks of the month before, what is said of limits of the year of all
+ * months since January, and dividends come from the profit of the last quarter: once one has come, come again or gone,
+ * they are judged anew. Only a failure of the database is the caller's, who tries again.
  */
 export async function checkLaterMonths(importId: number): Promise<void> {
   // One that is being deleted still tells its period.
   const file = await getDatabase().get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   if (!file) return;
-  const [next, later] = [await importsAfter(file), await importsLaterInYear(file)];
-  const checking = [
-    ...next.map(({ id }) => checkFromBefore(id, 'openings')),
-    ...later.flatMap(({ id }) => [checkFromBefore(id, 'yearLimits'), checkFromBefore(id, 'taxAlerts')]),
-  ];
+  const due = await Promise.all(
+    lookingBack.map(async (one) => (await one.filesAfter(file)).map(({ id }) => ({ id, one }))),
+  );
+  const checking = due.flat().map(({ id, one }) => checkFromBefore(id, one));
   if (checking.length === 0) return;
   // A later month may be in the middle of its own checks, for which nobody waits here.
   await importPlaces.away(() =>
@@ -83,13 +81,12 @@ export async function checkLaterMonths(importId: number): Promise<void> {
   );
 }
 
-async function checkFromBefore(importId: number, name: keyof typeof lookingBack): Promise<void> {
-  const { category } = lookingBack[name];
+async function checkFromBefore(importId: number, one: LooksBack): Promise<void> {
   try {
-    await replaceFindings(importId, category, () => lookBack(importId, lookingBack[name]));
+    await replaceFindings(importId, one.category, () => lookBack(importId, one));
   } catch (error) {
     // It may have gone itself by now.
-    if (!(error instanceof Refusal)) console.error(`[${category}]`, messageOf(error));
+    if (!(error instanceof Refusal)) console.error(`[${one.category}]`, messageOf(error));
     if (isDatabaseFailure(error)) throw error;
   }
 }

@@ -52,7 +52,7 @@ test('the opening balances of a month are compared again when the month before c
   expect(await said()).toEqual(['CSI-000 info']);
 });
 
-test('limits of the year are judged again when an earlier month comes or goes', async () => {
+test('limits of the year and dividends during it are judged again when an earlier month comes or goes', async () => {
   const userId = await createUser(db);
   const january = auditFile({ start_date: '2025-01-01', end_date: '2025-01-31' });
   january.post([debit('5121', 42_000), credit('704', 42_000)]);
@@ -61,20 +61,27 @@ test('limits of the year are judged again when an earlier month comes or goes', 
   march.post([debit('628', 30_000), credit('401', 30_000)]);
   march.post([debit('6582', 100), credit('5311', 100)]);
   march.post([debit('457', 50), credit('5311', 50)]);
+  march.post([debit('463', 90_000), credit('456', 90_000)]);
   const importId = await upload(userId, march);
   const said = async () => {
     const rows = await db.all<{ cod_regula: string; status: string }>(
       `SELECT cod_regula, status FROM verificari WHERE import_id = ?
-         AND cod_regula IN ('CDL-001', 'CDL-002', 'AFR-013', 'AFR-014') ORDER BY cod_regula`,
+         AND cod_regula IN ('CDL-001', 'CDL-002', 'AFR-008', 'AFR-013', 'AFR-014') ORDER BY cod_regula`,
       [importId],
     );
     return rows.map(({ cod_regula, status }) => `${cod_regula} ${status}`);
   };
-  const alone = ['AFR-013 avertisment', 'AFR-014 eroare', 'CDL-001 avertisment', 'CDL-002 avertisment'];
+  const alone = [
+    'AFR-008 avertisment',
+    'AFR-013 avertisment',
+    'AFR-014 eroare',
+    'CDL-001 avertisment',
+    'CDL-002 avertisment',
+  ];
   expect(await said()).toEqual(alone);
   const first = await upload(userId, january);
   await upload(userId, january.next());
-  expect(await said()).toEqual(['AFR-014 eroare', 'CDL-001 ok', 'CDL-002 info']);
+  expect(await said()).toEqual(['AFR-008 eroare', 'AFR-014 eroare', 'CDL-001 ok', 'CDL-002 info']);
   await deleteOnRequest(first);
   expect(await said()).toEqual(alone);
 });

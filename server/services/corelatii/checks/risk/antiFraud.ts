@@ -88,14 +88,24 @@ export async function verifyAlerteAntifrauda(run: Run): Promise<void> {
   verifyUnclear(run, sums);
   verifyReserve(run, sums, period);
   verifyDischarge(run, sums);
-  await verifyInterimDividends(run, sums);
+  await verifyAlerteLegea31(run);
   await verifyBankFees(run);
-  verifyCompanyLaw(run, sums, period);
   await verifyAlerteFiscale(run);
   verifyShareCapital(run, sums, period);
 }
 
-/** AFR-013 and AFR-014: all of their category, which is judged anew when an earlier month comes. */
+/*
+ * Two that look at earlier months, too. Each is all of its category, which is judged anew when such a month comes.
+ */
+
+/** AFR-008, AFR-010 and AFR-011 */
+export async function verifyAlerteLegea31(run: Run): Promise<void> {
+  const sums = await accountSums(run.books);
+  await verifyInterimDividends(run, sums);
+  verifyCompanyLaw(run, sums, await periodOf(run));
+}
+
+/** AFR-013 and AFR-014 */
 export async function verifyAlerteFiscale(run: Run): Promise<void> {
   const sums = await accountSums(run.books);
   const period = await periodOf(run);

@@ -63,8 +63,7 @@ export async function verifyInterimDividends(
             'infracțiune (art. 272¹ pct. 2 din Legea 31/1990 — închisoare de la 1 la 5 ani).'
           : markup`. Dividendele interimare se repartizează din profitul de la sfârșitul trimestrului dinainte` +
             `${optional(' (', quarter && markup`${quarter}`, ')')}, pe care niciun fișier importat nu îl arată: ` +
-            'comparați-le cu situațiile financiare interimare sau importați fișierul acelei luni și rulați din nou ' +
-            'verificările.'),
+            'comparați-le cu situațiile financiare interimare sau importați fișierul acelei luni.'),
       status: isKnown ? undefined : 'avertisment',
       expected: most,
       found: shared,
