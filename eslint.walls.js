@@ -66,6 +66,9 @@ function upwards(floors, from, to) {
 const readersOfMarks =
   /^server\/(?!services\/)|\.test\.ts$|^server\/services\/(books|intake\/saftImporter)\/|\/invoiceAccounts\/accounts\.ts$/;
 
+/** A service that takes a place while its route holds one may wait for ever: then nobody's analysis begins any more. */
+const takersOfPlaces = /^server\/(routes|base)\/|^server\/services\/assistant\/mcp\/tool\.ts$/;
+
 /** Lint rule: imports stay within the walls of ARCHITECTURE.md, "Who may import whom". */
 export const walls = {
   create(context) {
@@ -87,6 +90,13 @@ export const walls = {
       Program(node) {
         if (isOutsideWalls(from))
           context.report({ node, message: `Give ${dirname(from)} its floor in eslint.walls.js.` });
+      },
+      ImportSpecifier(node) {
+        if (/^(analysis|longAnalysis)Places$/.test(node.imported.name) && !takersOfPlaces.test(from))
+          context.report({
+            node,
+            message: 'A place is taken where the request is answered, never in a service.',
+          });
       },
       TemplateElement: (node) => checkMark(node, node.value.raw),
       Literal: (node) => checkMark(node, String(node.value)),
