@@ -11,6 +11,7 @@ const calls: [name: string, input: object][] = [
   ['lista_firme', {}],
   ['verificari_firma', {}],
   ['statistica_ue', { trimestru: 1, an: 2025 }],
+  ['facturi_spv', {}],
   ['facturi_spv', { luna: '2025-03' }],
   ['balanta_firma', {}],
   ['solduri_parteneri', { tip: 'clienti' }],

@@ -200,6 +200,15 @@ test('e-invoices are listed with the totals of all, shown and mailed', async () 
     facturi: [{ id: invoice, numar: 'FV 12/a', total: 111 }],
     facturi_omise: 1,
   });
+  const [latest, undated] = [{ id: invoice }, { numar: null, data: null }];
+  await archived(cui, '74', { invoice_number: null, issue_date: null });
+  for (const facturi of [
+    [latest, { numar: 'EU 7' }],
+    [latest, { numar: 'EU 7' }, undated],
+  ]) {
+    expect(await ask('facturi_spv', { cui, limita: facturi.length })).toMatchObject({ facturi });
+  }
+  await getDatabase().run("DELETE FROM efactura_invoices WHERE anaf_id = '74'", []);
   expect(await ask('sumar_firma', { cui })).toMatchObject({ efactura: { facturi_primite: 2 } });
   for (const partener of ['S.C. Prajitoria Turda', 'RO 57.188.626']) {
     expect(await ask('facturi_spv', { cui, partener })).toMatchObject({ numar_facturi: 2 });

@@ -36,15 +36,16 @@ export async function reachOfArchives(
 }
 
 /**
- * For a statement: the invoices that fulfil a condition, by what tells them apart. Some are sent twice and count once;
- * those that arrived without their content have no number to tell.
+ * What a statement has between FROM and GROUP BY or ORDER BY to read the invoices that fulfil a condition. Some are sent
+ * twice and count once; those that arrived without their content have no number to tell.
  */
 export function eInvoicesOnce(condition: string): string {
-  return `(SELECT MIN(id) AS id, directie, issue_date, total, MIN(currency) AS currency
+  // MariaDB needs half the time for this that it takes to group them.
+  return `(SELECT id, directie, issue_date, total, currency, ROW_NUMBER() OVER (
+        PARTITION BY cif, issue_date, directie, partner_cif, invoice_number, total,
+          CASE WHEN invoice_number IS NULL THEN id END ORDER BY id) AS copy
       FROM efactura_invoices WHERE ${condition}
-      GROUP BY cif, directie, partner_cif, invoice_number, issue_date, total,
-        CASE WHEN invoice_number IS NULL THEN id END
-    ) sent`;
+    ) sent WHERE copy = 1`;
 }
 
 interface ConnectedFirm extends CoverageOfFirm {

@@ -10,6 +10,7 @@ import { containsText } from '../../../base/textSearch.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
 import { cutText } from '../../../utils/cutText.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { escHtml } from '../../../utils/html.ts';
 import { placeholders } from '../../../utils/lists.ts';
 import { Refusal } from '../../../utils/refusal.ts';
@@ -59,12 +60,16 @@ export const facturiSpv = tool({
       ...(code ? [['partner_cif IN (?, ?)', code, `RO${code}`] as [string, ...string[]]] : []),
       ...names.map(({ condition, values }) => [condition, ...values] as [string, ...string[]]),
     ];
-    const found = `FROM ${eInvoicesOnce(asked.map(([condition]) => condition).join(' AND '))}`;
-    const values = asked.flatMap(([, ...of]) => of);
     const db = getDatabase();
-    const sums = await db.all<{ unit: string | null; invoices: number; amount: number }>(
-      `SELECT currency AS unit, COUNT(*) AS invoices, SUM(total) AS amount ${found} GROUP BY currency`,
-      values,
+    const find = <T>(select: string, conditions: typeof asked, rest: string) =>
+      db.all<T>(
+        `SELECT ${select} FROM ${eInvoicesOnce(conditions.map(([condition]) => condition).join(' AND '))} ${rest}`,
+        conditions.flatMap(([, ...values]) => values),
+      );
+    const sums = await find<{ day: string | null; unit: string | null; invoices: number; amount: number }>(
+      'issue_date AS day, currency AS unit, COUNT(*) AS invoices, SUM(total) AS amount',
+      asked,
+      'GROUP BY issue_date, currency ORDER BY issue_date DESC',
     );
     // An archive that holds no invoice of a month may never have covered it.
     const lacks = luna ? await lacksOfArchive(userId, firm || null, luna) : [];
@@ -85,9 +90,14 @@ export const facturiSpv = tool({
       const reasons = lacks.slice(0, 10).map(({ cui: code, why }) => `CUI ${code}: ${why}`);
       return ['Nicio factură găsită.', ...reasons, ...since].join('\n');
     }
-    const latest = await db.all<{ id: number }>(
-      `SELECT id ${found} ORDER BY issue_date DESC, id DESC LIMIT ${limita}`,
-      values,
+    await turnOfEventLoop();
+    // Only the days that hold the latest ones are read again.
+    let reached = 0;
+    const since = sums.find(({ invoices }) => (reached += Number(invoices)) >= limita)?.day;
+    const latest = await find<{ id: number }>(
+      'id',
+      since ? [...asked, ['issue_date >= ?', since]] : asked,
+      `ORDER BY issue_date DESC, id DESC LIMIT ${limita}`,
     );
     const rows = await db.all<EfacturaRow>(
       `SELECT * FROM efactura_invoices WHERE id IN (${placeholders(latest)}) ORDER BY issue_date DESC, id DESC`,

@@ -159,14 +159,17 @@ function purseOf(amount: number, money: MoneyLine[]): string | undefined {
 async function moneyOfDays(importIds: number[]): Promise<Map<string, string[]>> {
   const accounts = new Map<string, string[]>();
   for (const books of importIds.map(openBooks)) {
-    for await (const rows of books.slices<MoneyLine & { day: string }>({
+    const names = ['account', 'amount', 'day'] as const;
+    for await (const lines of books.columnSlices<MoneyLine & { day: string }>(names, {
       select: `line.account_id AS account, line.debit_amount - line.credit_amount AS amount,
         SUBSTR(COALESCE(entry.transaction_date, ''), 1, 10) AS day`,
       from: 'transaction_lines',
       join: 'JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
       where: prefixCondition('line.account_id', ['5']),
     })) {
-      for (const { account, amount, day } of rows) addTo(accounts, onDay(day, amount), account);
+      for (const [row, account] of lines.account.entries()) {
+        addTo(accounts, onDay(lines.day[row] ?? '', lines.amount[row] ?? 0), account);
+      }
     }
   }
   return accounts;
