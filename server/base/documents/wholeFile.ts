@@ -9,6 +9,7 @@ import PDFDocument from 'pdfkit';
 import { settings } from '../../config/settings.ts';
 import { documentPlaces, longAnalysisPlaces, type Turn } from '../work/background.ts';
 import { currentCaller } from '../work/caller.ts';
+import { unlessReplaced } from './source.ts';
 import { type Workbook, workbookStream } from './workbook.ts';
 
 /** What the makers of documents answer with: a PDF that is drawn but not ended, a workbook, or bytes. */
@@ -66,12 +67,15 @@ async function writeWhole(
   make: () => Document | Promise<Document>,
   signal?: AbortSignal,
 ): Promise<WholeFile> {
-  const document = await stoppable.run(signal, async () => make());
-  const { path, fd, remove } = newFile();
+  let remove = async () => {};
   try {
-    await pipeline(bytesOf(document), createWriteStream(path, { fd }), { signal });
-    const { size } = await stat(path);
-    return { size, read: () => createReadStream(path), pieces: () => piecesOf(path, size, remove), remove };
+    return await unlessReplaced(async () => {
+      const document = await stoppable.run(signal, async () => make());
+      const { path, fd } = ({ remove } = newFile());
+      await pipeline(bytesOf(document), createWriteStream(path, { fd }), { signal });
+      const { size } = await stat(path);
+      return { size, read: () => createReadStream(path), pieces: () => piecesOf(path, size, remove), remove };
+    });
   } catch (error) {
     await remove();
     throw error;

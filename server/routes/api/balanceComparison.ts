@@ -9,7 +9,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf } from '../frame/fields.ts';
 import { withLongLists } from '../frame/lists.ts';
-import { ownImport } from '../frame/ownership.ts';
+import { ofImport } from '../frame/ownership.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
 
@@ -18,11 +18,13 @@ export const balanceComparisonRoutes = routesOf<BalanceComparisonRoutes>({
   'POST /imports/:id/compare-balanta': [
     uploadSingle('file'),
     failingAs('Compare Balanta', (request) =>
-      withUploads(request, async (files) => {
-        const { differences, ...comparison } = await compareWithList(request, files[0]);
-        await removeUploads(files);
-        return withLongLists(comparison, { differences: inParts(differences) });
-      }),
+      withUploads(request, (files) =>
+        ofImport(async (importId) => {
+          const { differences, ...comparison } = await compareWithList(importId, request, files[0]);
+          await removeUploads(files);
+          return withLongLists(comparison, { differences: inParts(differences) });
+        })(request),
+      ),
     ),
   ],
 });
@@ -36,10 +38,10 @@ async function* inParts<One>(list: One[]): AsyncGenerator<One[]> {
 }
 
 async function compareWithList(
+  importId: number,
   request: RequestTo<'POST /imports/:id/compare-balanta'>,
   list: Express.Multer.File | undefined,
 ) {
-  const importId = await ownImport(request);
   if (!list) throw new Refusal(400, 'Fișier lipsă');
   if (!['.xlsx', '.xls', '.csv'].includes(extname(list.originalname).toLowerCase())) {
     throw new Refusal(400, 'Format neacceptat. Încărcați un fișier Excel (.xlsx/.xls) sau CSV.');

@@ -29,7 +29,7 @@ import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf } from '../frame/fields.ts';
 import { longList } from '../frame/lists.ts';
-import { verifyD394ImportOwnership } from '../frame/ownership.ts';
+import { replyMadeOf, verifyD394ImportOwnership } from '../frame/ownership.ts';
 import { analysis } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withoutTimeout, withUploads } from '../frame/uploads.ts';
@@ -143,10 +143,9 @@ function ofDeclaration<Asked extends Request<{ id: string }>, Reply>(
   answer: (declarationId: number, request: Asked) => Reply | Promise<Reply>,
 ) {
   return async (request: Asked): Promise<Reply> => {
-    const id = idOf(request.params.id);
-    if (!id || !(await verifyD394ImportOwnership(getDatabase(), id, signedInUser(request).id))) {
-      throw new Refusal(404, 'Import negăsit');
-    }
-    return answer(id, request);
+    const id = idOf(request.params.id) ?? 0;
+    const stands = () => verifyD394ImportOwnership(getDatabase(), id, signedInUser(request).id);
+    if (!(await stands())) throw new Refusal(404, 'Import negăsit');
+    return replyMadeOf(stands, () => answer(id, request));
   };
 }

@@ -26,7 +26,7 @@ export const exportsRoutes = routesOf<ExportRoutes>({
   'GET /imports/:id/export/jurnal': workbook('jurnal', excel.exportJurnal, 'journal'),
   'GET /imports/:id/export/facturi': ofImport((importId, request) => {
     const tip = textOf(request.query.tip) || 'purchase';
-    return sendWorkbook(importId, request, `facturi_${tip}`, () => excel.exportFacturi(importId, tip));
+    return sendWorkbook(importId, request, `facturi_${tip}`, (file) => excel.exportFacturi(file, tip));
   }, 'documents'),
   'GET /imports/:id/export/verificari': workbook('verificari', excel.exportVerificari),
   'GET /imports/:id/export/taxe': workbook('taxe', excel.exportTaxe, 'documents'),
@@ -57,10 +57,9 @@ async function sendValuation(importId: number) {
   return download(name, () => generateEvaluarePdf(importId), { readsImport: true });
 }
 
-function workbook(name: string, make: (importId: number) => Promise<excel.ExcelExport>, needs?: Need) {
+function workbook(name: string, make: (file: ImportRow) => excel.ExcelExport, needs?: Need) {
   return ofImport(
-    (importId, request: Request<{ id: string }>) =>
-      sendWorkbook(importId, request, name, () => make(importId)),
+    (importId, request: Request<{ id: string }>) => sendWorkbook(importId, request, name, make),
     needs,
   );
 }
@@ -69,10 +68,9 @@ async function sendWorkbook(
   importId: number,
   request: Request,
   name: string,
-  make: () => Promise<excel.ExcelExport>,
+  make: (file: ImportRow) => excel.ExcelExport,
 ) {
-  await wholeImport(importId, { checked: name === 'verificari' });
-  const { wb, filename } = await make();
+  const { wb, filename } = make(await wholeImport(importId, { checked: name === 'verificari' }));
   const sent = () => record(request, 'export_excel', importId, name);
   return download(filename, () => wb, { sent, readsImport: true });
 }
@@ -88,8 +86,8 @@ async function sendAll(importId: number, request: Request) {
 }
 
 /** All that the file holds something for. */
-async function* allReports(file: ImportRow, auditReport: string): AsyncGenerator<Bundled> {
-  const workbooks: [Need, (importId: number) => Promise<excel.ExcelExport>][] = [
+function* allReports(file: ImportRow, auditReport: string): Generator<Bundled> {
+  const workbooks: [Need, (file: ImportRow) => excel.ExcelExport][] = [
     ['list of accounts', excel.exportBalanta],
     ['journal', excel.exportJurnal],
     ['documents', excel.exportFacturi],
@@ -98,7 +96,7 @@ async function* allReports(file: ImportRow, auditReport: string): AsyncGenerator
   ];
   for (const [need, make] of workbooks) {
     if (!holds(file, need)) continue;
-    const { wb, filename } = await make(file.id);
+    const { wb, filename } = make(file);
     yield { name: filename, make: () => wb };
   }
   if (holds(file, 'books')) yield { name: auditReport, make: () => generateAuditReportPdf(file.id) };

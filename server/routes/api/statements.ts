@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import compression from 'compression';
 import type { StatementRoutes } from '../../../contract/statements.ts';
+import { zipArchive } from '../../base/documents/zip.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import {
   bilantFilename,
@@ -11,7 +12,7 @@ import {
 import { generateBilant } from '../../services/statements/bilantGenerator.ts';
 import { TEMPLATE_FILENAME, TEMPLATE_PATH } from '../../services/statements/bilantXfaFiller.ts';
 import { generateCashFlow } from '../../services/statements/cashFlowGenerator.ts';
-import { download, zipDownload } from '../frame/documents.ts';
+import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { analysis } from '../frame/places.ts';
@@ -43,7 +44,8 @@ async function sendXdp(importId: number) {
 
 async function sendZip(importId: number) {
   const record = await wholeImport(importId, { needs: 'ledger' });
-  return zipDownload(bilantFilename(record, 'zip'), bilantZip(importId, record), { compressionLevel: 9 });
+  const make = () => zipArchive(bilantZip(importId, record), 9);
+  return download(bilantFilename(record, 'zip'), make, { readsImport: true });
 }
 
 async function sendPdf(importId: number) {

@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { Response } from 'express';
+import { sourceCheck } from '../../base/documents/source.ts';
 import { replyValue } from '../../utils/replies.ts';
 import { inPlaceOf, placesOfCallers } from './places.ts';
 import type { ReplyWriter } from './routes.ts';
@@ -38,7 +39,18 @@ type RowsOf<Slices> = Slices extends AsyncIterable<infer Rows> ? Rows : never;
 const placesOfLists = placesOfCallers();
 
 const send = (response: Response, text: AsyncGenerator<string>) =>
-  inPlaceOf(response, placesOfLists, () => write(response, text));
+  inPlaceOf(response, placesOfLists, () => write(response, unlessCut(text, sourceCheck())));
+
+/** The last piece waits for the answer, so that nobody takes for whole what lacks its end. */
+async function* unlessCut(text: AsyncGenerator<string>, refuseReplaced: () => Promise<void>) {
+  let last = '';
+  for await (const piece of text) {
+    if (last !== '') yield last;
+    last = piece;
+  }
+  await refuseReplaced();
+  yield last;
+}
 
 async function write(response: Response, text: AsyncGenerator<string>): Promise<void> {
   // What fails at once is answered like any failure; later ones can only break the reply off.

@@ -1,8 +1,9 @@
-import type { Request } from 'express';
+import type { Request, Response } from 'express';
 import type { Need } from '../../../contract/fileContents.ts';
+import { madeOf } from '../../base/documents/source.ts';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { importRecord, isKept } from '../../services/books/views/record.ts';
+import { findImport, importRecord, isKept } from '../../services/books/views/record.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { idOf } from './fields.ts';
 
@@ -16,9 +17,27 @@ export function ofImport<Asked extends Request<{ id: string }>, Reply>(
 ) {
   return async (request: Asked): Promise<Reply> => {
     const importId = await ownImport(request);
-    if (needs) await importRecord(importId, needs);
-    return answer(importId, request);
+    return replyOfImport(importId, async () => {
+      if (needs) await importRecord(importId, needs);
+      return answer(importId, request);
+    });
   };
+}
+
+/** The reply of a route whose documents and lists are made of one import: should it go meanwhile, they are refused. */
+export function replyOfImport<Reply>(importId: number, answer: () => Reply | Promise<Reply>): Promise<Reply> {
+  return replyMadeOf(async () => (await findImport(importId)) !== null, answer);
+}
+
+/** The same for whatever else `stands`. */
+export async function replyMadeOf<Reply>(
+  stands: () => Promise<boolean>,
+  answer: () => Reply | Promise<Reply>,
+): Promise<Reply> {
+  const reply = await madeOf(stands, answer);
+  if (typeof reply !== 'function') return reply;
+  // It writes the reply.
+  return ((response: Response) => madeOf(stands, () => reply(response))) as Reply;
 }
 
 /** The id of the user's own import; the path's `id` unless the request names it elsewhere. */
@@ -44,7 +63,7 @@ export function verifyD394ImportOwnership(
   importId: number | string,
   userId: number,
 ): Promise<boolean> {
-  return isOwner(db, 'd394_imports', importId, userId);
+  return isOwner(db, 'd394_imports', importId, userId, " AND status <> 'deletion'");
 }
 
 async function isOwner(

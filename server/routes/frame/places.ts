@@ -1,5 +1,6 @@
 import { finished } from 'node:stream/promises';
 import type { Response } from 'express';
+import { unlessReplaced } from '../../base/documents/source.ts';
 import { analysisPlaces, placesFor } from '../../base/work/background.ts';
 import { codeOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -45,7 +46,7 @@ export function analysis<Reply>(workOut: () => Reply | Promise<Reply>): ReplyWri
 export function largeReply<Reply>(workOut: (gone: AbortSignal) => Promise<Reply>): ReplyWriter<Reply> {
   return (response) =>
     inPlaceOf(response, placesOfReplies, async (gone) => {
-      const reply = await workOut(gone);
+      const reply = await unlessReplaced(() => workOut(gone));
       // Writing a long one takes its time, too.
       await turnOfEventLoop();
       response.json(reply);

@@ -26,6 +26,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { idOf } from '../frame/fields.ts';
+import { replyOfImport } from '../frame/ownership.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 import { externalVerifyLimiter } from './limits.ts';
 
@@ -151,10 +152,9 @@ async function sendAuditReport({ params, query }: RequestTo<'GET /verify-saft/:i
   if (!(await stillCounts({ id: row.user_id, ...link })))
     throw new Refusal(403, 'Token invalid sau expirat.');
   const name = ['raport-audit', safeName(row.cui) || 'saft', formatPeriod(row)].filter(Boolean).join('-');
-  return download(`${name}.pdf`, () => generateAuditReportPdf(row.id), {
-    readsImport: true,
-    owner: row.user_id,
-  });
+  return replyOfImport(row.id, () =>
+    download(`${name}.pdf`, () => generateAuditReportPdf(row.id), { readsImport: true, owner: row.user_id }),
+  );
 }
 
 const reports = {
@@ -174,11 +174,10 @@ async function sendReport({ params }: RequestTo<'GET /vreport/:token'>) {
   }
   const { prefix, make, needs } = reports[textOf(claims?.kind) as keyof typeof reports] ?? reports.verificari;
   await wholeImport(importId, { checked: true, needs });
-  return download(`${prefix}_${row.cui || importId}.pdf`, () => make(importId), {
-    inline: true,
-    readsImport: true,
-    owner: userId,
-  });
+  const options = { inline: true, readsImport: true, owner: userId };
+  return replyOfImport(importId, () =>
+    download(`${prefix}_${row.cui || importId}.pdf`, () => make(importId), options),
+  );
 }
 
 /** Null for a good token of another kind. */

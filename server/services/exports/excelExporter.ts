@@ -1,3 +1,4 @@
+import type { ImportRow } from '../../../contract/imports.ts';
 import type { Account, InvoiceRow, JournalLine, TaxBreakdownRow } from '../../../contract/importViews.ts';
 import type { ResultStatus } from '../../../contract/results.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
@@ -11,7 +12,6 @@ import type { InvoiceKind } from '../books/index.ts';
 import { byStatus, declaredOperations, declaredResults } from '../books/views/declaredRows.ts';
 import { allInvoices } from '../books/views/documents.ts';
 import { journalLines, trialBalance } from '../books/views/ledgers.ts';
-import { importRecord } from '../books/views/record.ts';
 import { taxBreakdown } from '../books/views/taxes.ts';
 import { type GroupedResult, plainText, resultGroups, resultsOf } from '../corelatii/resultGroups.ts';
 
@@ -22,32 +22,32 @@ export interface ExcelExport {
 }
 
 /** The accounts that have a balance. */
-export function exportBalanta(importId: number): Promise<ExcelExport> {
-  return ofImport(importId, 'Balanta', [sheetOf('Balanță', accountColumns, accountsWithBalance(importId))]);
+export function exportBalanta(file: ImportRow): ExcelExport {
+  return ofImport(file, 'Balanta', [sheetOf('Balanță', accountColumns, accountsWithBalance(file.id))]);
 }
 
 /** Every line of the journal, by date. */
-export function exportJurnal(importId: number): Promise<ExcelExport> {
-  const lines = each(journalLines(importId), 'transaction_id', 'source_document_id');
-  return ofImport(importId, 'Jurnal', [sheetOf('Jurnal', journalColumns, lines)]);
+export function exportJurnal(file: ImportRow): ExcelExport {
+  const lines = each(journalLines(file.id), 'transaction_id', 'source_document_id');
+  return ofImport(file, 'Jurnal', [sheetOf('Jurnal', journalColumns, lines)]);
 }
 
 /** The purchases, unless "sales" is asked for. */
-export function exportFacturi(importId: number, tip = 'purchase'): Promise<ExcelExport> {
+export function exportFacturi(file: ImportRow, tip = 'purchase'): ExcelExport {
   const kind: InvoiceKind = tip === 'sales' ? 'sales' : 'purchase';
   const name = { purchase: 'Cumpărări', sales: 'Vânzări' }[kind];
-  const invoices = each(allInvoices(importId, kind), 'invoice_no');
-  return ofImport(importId, `Facturi_${name}`, [sheetOf(`Facturi ${name}`, invoiceColumns, invoices)]);
+  const invoices = each(allInvoices(file.id, kind), 'invoice_no');
+  return ofImport(file, `Facturi_${name}`, [sheetOf(`Facturi ${name}`, invoiceColumns, invoices)]);
 }
 
 /** What the checks found, errors first. */
-export function exportVerificari(importId: number): Promise<ExcelExport> {
-  return ofImport(importId, 'Verificari', [sheetOf('Verificări', resultColumns, results(importId))]);
+export function exportVerificari(file: ImportRow): ExcelExport {
+  return ofImport(file, 'Verificari', [sheetOf('Verificări', resultColumns, results(file.id))]);
 }
 
 /** Base and VAT of the invoices per tax code, purchases and sales. */
-export function exportTaxe(importId: number): Promise<ExcelExport> {
-  return ofImport(importId, 'Taxe_Cumparari_Vanzari', taxSheets(importId));
+export function exportTaxe(file: ImportRow): ExcelExport {
+  return ofImport(file, 'Taxe_Cumparari_Vanzari', taxSheets(file.id));
 }
 
 /** The operations of an uploaded D394 or D390, and what its checks found. */
@@ -74,8 +74,8 @@ export async function exportD394(declarationId: number): Promise<ExcelExport> {
   };
 }
 
-async function ofImport(importId: number, prefix: string, sheets: Workbook['sheets']): Promise<ExcelExport> {
-  return { wb: { sheets }, filename: buildFilename(prefix, await importRecord(importId), 'xlsx') };
+function ofImport(file: ImportRow, prefix: string, sheets: Workbook['sheets']): ExcelExport {
+  return { wb: { sheets }, filename: buildFilename(prefix, file, 'xlsx') };
 }
 
 /** Row by row, with these numbers of documents as they stand on paper. */

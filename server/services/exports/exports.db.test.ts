@@ -8,6 +8,7 @@ import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import { workbookStream } from '../../base/documents/workbook.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
+import { importRecord } from '../books/views/record.ts';
 import { recommendationsFor } from '../corelatii/recommendations.ts';
 import { generateAuditReportPdf, reportRisk } from './auditReportPdf.ts';
 import type { Category } from '../corelatii/rules/categories.ts';
@@ -75,7 +76,7 @@ test('errors first, texts without markup, laws once: in print and in the workboo
   expect(texts.join(' ')).toMatch(/O constatare (?:lungă ){40}până la capăt\./);
   expect(texts.join('')).toContain('a'.repeat(85));
 
-  const { wb } = await exportVerificari(importId);
+  const { wb } = exportVerificari(await importRecord(importId));
   const book = read(await buffer(workbookStream(wb)));
   const rows: Record<string, unknown>[] = utils.sheet_to_json(book.Sheets['Verificări'] ?? {});
   expect(rows.map((row) => row.Regulă)).toEqual([
