@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { beforeAll, beforeEach, expect, it } from 'vitest';
 import { companyCode } from '../../../test/fixtures/auditFile.ts';
 import { d390, d394 } from '../../../test/fixtures/declarations.ts';
@@ -9,7 +10,8 @@ import { testFolder } from '../../../test/setup/environment.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { parseD390 } from './d390Parser.ts';
-import { parseD394 } from './d394Parser.ts';
+import { d394 as form, parseD394 } from './d394Parser.ts';
+import { readDeclaration } from './declarationParser.ts';
 
 const db = getDatabase();
 let userId: number;
@@ -148,10 +150,11 @@ it.each([
   ['an empty root', '<declaratie394/>', 'Fișierul nu conține un element declaratie394 valid'],
   ['an empty file', '', 'Fișierul nu conține date XML'],
   ['a cut-off file', d394().slice(0, -30), 'Fișierul XML este incomplet'],
+  // By then most of it has been stored.
   [
-    'a million empty operations',
-    `<declaratie394 cui="1">${'<op1/>'.repeat(1_000_001)}</declaratie394>`,
-    'Declarația are prea multe operațiuni',
+    'a cut-off file of many operations',
+    d394({ operations: Array.from({ length: 12_000 }, () => ({})) }).slice(0, -30),
+    'Fișierul XML este incomplet',
   ],
   [
     'an endless comment',
@@ -161,6 +164,14 @@ it.each([
 ])('refuses %s', async (_case, xml, message) => {
   await expect(parseD394(saved(xml), importId)).rejects.toThrow(message);
   expect(await storedOperations()).toEqual([]);
+});
+
+it('refuses a million empty operations', async () => {
+  const operations = Array<string>(1001).fill('<op1/>'.repeat(1000));
+  const pieces = Readable.from(['<declaratie394 cui="1">', ...operations]);
+  await expect(readDeclaration(pieces, form, () => {})).rejects.toThrow(
+    'Declarația are prea multe operațiuni',
+  );
 });
 
 it('reads the next one only when the one before is stored, or large ones would fill the memory', async () => {

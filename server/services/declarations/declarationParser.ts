@@ -67,8 +67,8 @@ export interface FiledDeclaration {
 }
 
 /**
- * Stores the declaration whole, or fails and leaves its row as it was. One after the other: a large one takes several
- * times its size in memory until it is stored.
+ * Stores the declaration whole, or fails and leaves its row as it was. One after the other: of a large one all partners
+ * are in memory until they are counted.
  */
 export const storeDeclaration = (filePath: string, importId: number, form: DeclarationForm) =>
   storing.use(() => readAndStore(filePath, importId, form));
@@ -80,13 +80,27 @@ async function readAndStore(
   importId: number,
   form: DeclarationForm,
 ): Promise<DeclarationParseSummary> {
-  const operations: OperationRow[] = [];
+  const read: OperationRow[] = [];
   const partners = new Set<string>();
+  let operatiuni = 0;
   const take = (operation: OperationRow) => {
-    operations.push(operation);
+    read.push(operation);
+    operatiuni += 1;
     if (operation.cui_partener !== '') partners.add(operation.cui_partener);
   };
-  const root = await readingFile(() => readDeclaration(xmlPieces(filePath), form, take));
+  const store = async () => {
+    await ownerOf(importId);
+    await insertOperations(importId, read.splice(0));
+  };
+  const storeMany = async () => (read.length < operationsInOneGo ? turnOfEventLoop() : store());
+  let root: Attributes;
+  try {
+    root = await readingFile(() => readDeclaration(xmlPieces(filePath), form, take, storeMany));
+    await store();
+  } catch (error) {
+    await deleteOperations(importId);
+    throw error;
+  }
   const parteneri = partners.size;
   const { cui, an } = filedBy(root);
   const header = {
@@ -100,26 +114,26 @@ async function readAndStore(
     status: 'imported',
   };
 
-  const db = getDatabase();
-  const owner = await db.get<{ user_id: number }>('SELECT user_id FROM d394_imports WHERE id = ?', [
-    importId,
-  ]);
-  if (!owner) throw new Error('Declarația a fost ștearsă în timpul importului');
-  try {
-    await insertOperations(importId, operations);
-  } catch (error) {
-    await deleteOperations(importId);
-    throw error;
-  }
+  const owner = await ownerOf(importId);
   // Last, since it says that the operations are complete.
   const columns = Object.keys(header).map((column) => `${column} = ?`);
-  await db.run(`UPDATE d394_imports SET ${columns.join(', ')} WHERE id = ?`, [
+  await getDatabase().run(`UPDATE d394_imports SET ${columns.join(', ')} WHERE id = ?`, [
     ...Object.values(header),
     importId,
   ]);
-  await addFirmOfFile(owner.user_id, cui ?? '', root.den ?? '');
+  await addFirmOfFile(owner, cui ?? '', root.den ?? '');
   const filed = { cui: header.cui, luna: header.luna, an: header.an };
-  return { parteneri, operatiuni: operations.length, luna: root.luna, an, filed };
+  return { parteneri, operatiuni, luna: root.luna, an, filed };
+}
+
+/** Its user may delete a declaration while it is read. */
+async function ownerOf(importId: number): Promise<number> {
+  const row = await getDatabase().get<{ user_id: number }>(
+    "SELECT user_id FROM d394_imports WHERE id = ? AND status <> 'deletion'",
+    [importId],
+  );
+  if (!row) throw new Error('Declarația a fost ștearsă în timpul importului');
+  return row.user_id;
 }
 
 /** Some programs write a D390's company and year under the names of other forms. */
@@ -127,11 +141,15 @@ export function filedBy(root: Attributes) {
   return { cui: root.cui ?? root.cui_piF, an: root.an ?? root.an_r };
 }
 
-/** The root's attributes of a declaration whose text comes in pieces; `take` gets its operations one by one. */
+/**
+ * The root's attributes of a declaration whose text comes in pieces; `take` gets its operations one by one, and the
+ * reading waits for `pause` every few pieces.
+ */
 export async function readDeclaration(
   text: AsyncIterable<string>,
   form: DeclarationForm,
   take: (operation: OperationRow) => void,
+  pause = turnOfEventLoop,
 ): Promise<Attributes> {
   let root: Attributes | null = null;
   let operations = 0;
@@ -159,7 +177,7 @@ export async function readDeclaration(
     if (sinceTag > longestPause) throw invalid(form);
     parser.write(piece);
     pieces += 1;
-    if (pieces % piecesInOneGo === 0) await turnOfEventLoop();
+    if (pieces % piecesInOneGo === 0) await pause();
   }
   parser.close();
   if (root === null || Object.keys(root).length === 0) throw invalid(form);
@@ -183,12 +201,14 @@ function invalid({ root }: DeclarationForm): Error {
 
 /** A declaration may have hundreds of thousands, so others get their turn in between. */
 async function insertOperations(importId: number, operations: OperationRow[]): Promise<void> {
-  for (const slice of slicesOf(operations, 5000)) {
+  for (const slice of slicesOf(operations, operationsInOneGo)) {
     const rows = slice.map((operation) => [importId, ...operationColumns.map((column) => operation[column])]);
     await getDatabase().bulkInsert('d394_operatiuni', ['import_id', ...operationColumns], rows);
     await turnOfEventLoop();
   }
 }
+
+const operationsInOneGo = 5000;
 
 /**
  * The one way to delete a stored D394 or D390. From its mark on it has gone for everybody; what a stop cuts
