@@ -163,9 +163,14 @@ export interface DerivedD394 {
   piedici: string[];
   /** Where the firm joined or left VAT within the period: on which days it was registered. Those of other days are left out. */
   zileInregistrate: RegisteredDays[] | null;
+  /** The tax authority did not answer whether it did: then `ownDaysUnknown` is said. */
+  firmaNeverificata: boolean;
   /** What the registers know of the firm, for fields that are still empty. */
   propuneri: Partial<Record<'caen' | 'adresa' | 'telefon' | 'taraP' | 'judP' | 'functie_reprez', string>>;
 }
+
+export const ownDaysUnknown =
+  'ANAF nu a răspuns în ce zile a fost firma înregistrată în scopuri de TVA, așa că declarația are facturile din toată perioada.';
 
 /** What the operations of one kind of partner come to at one rate, by type. */
 export interface D394Rates {

@@ -106,7 +106,7 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     const compared = { userId, importId, type, filename: file.originalname };
     await storeComparison(compared, result);
     await removeUploads([file]);
-    const { operations: _, ...shown } = result;
+    const { operations: _, isUnanswered: __, ...shown } = result;
     return shown;
   });
 }

@@ -1,13 +1,19 @@
-import { beforeAll, expect, test } from 'vitest';
-import type { DerivedD394, D394FormData } from '../../../contract/generatedDeclarations.ts';
+import { beforeAll, expect, test, vi } from 'vitest';
+import {
+  ownDaysUnknown,
+  type DerivedD394,
+  type D394FormData,
+} from '../../../contract/generatedDeclarations.ts';
 import { auditFile, companyCode, credit, debit, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { faultsOfD394 } from '../../../test/fixtures/d394Rules.ts';
+import { d394 } from '../../../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundCompanies, soundFirmsAtAnaf } from '../../../test/fixtures/soundBooks/index.ts';
 import { auditFilesOf, yearBefore, type Company } from '../../../test/fixtures/soundBooks/journal.ts';
 import { smallFirms, smallFirmsAtAnaf } from '../../../test/fixtures/soundBooks/small/index.ts';
 import { rateOf, taxTable } from '../../../test/fixtures/soundBooks/taxCodes.ts';
 import { startAnaf } from '../../../test/peers/anaf.ts';
+import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -15,6 +21,12 @@ import { settings } from '../../config/settings.ts';
 import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
 import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
 import { compareDeclarationWithSaft } from '../../services/declarations/declarationComparison.ts';
+import { generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
+import {
+  comparisonsOf,
+  renewComparisons,
+  storeComparison,
+} from '../../services/declarations/storedComparisons.ts';
 
 const db = getDatabase();
 const since = { from: '2010-01-15' };
@@ -31,6 +43,7 @@ const known = [
     vatBefore: [{ from: '2012-01-01', to: '2025-03-15' }],
   },
   { name: 'Zece Zile SRL', code: companyCode(7006), vat: { from: '2025-03-11', to: '2025-03-21' } },
+  { name: 'De Marți SRL', code: companyCode(7010), vat: { from: '2025-03-11' } },
 ];
 let base: string;
 let userId: number;
@@ -339,6 +352,45 @@ test('a firm that was registered for some days declares their invoices alone', a
   expect(informatii.nrFacturi).toBe(2);
   expect(zileInregistrate).toEqual([{ prima: '2025-03-11', ultima: '2025-03-20' }]);
   expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
+});
+
+test('while nobody tells when the firm itself was registered all its invoices count, which is said and not final', async () => {
+  const cui = companyCode(7010);
+  const file = invoices((one) => {
+    one.header.cui = cui;
+    one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
+    for (const [invoice_date, amount] of [
+      ['2025-03-10', 4000],
+      ['2025-03-11', 1000],
+    ] as const) {
+      one.sale({ customer: 'Client Plătitor SRL', invoice_date, ...lineOf(amount, '310309') });
+    }
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const drawn = watchPdfs();
+  const declared = async () => {
+    drawn.texts.length = 0;
+    await generateD394GenPdf(importId);
+    const { operations, firmaNeverificata } = await previewOf(importId);
+    return [operations[0]?.baza, firmaNeverificata, drawn.find(ownDaysUnknown).length > 0];
+  };
+  const errors = async () => (await comparisonsOf(importId)).map(({ error_count }) => error_count);
+
+  anaf.leftOut = [cui];
+  expect(await declared()).toEqual([5000, true, true]);
+  const right = d394({ root: { cui }, operations: [{ baza: 1000, tva: 190 }] });
+  const result = await compareDeclarationWithSaft(right, importId);
+  await storeComparison({ userId, importId, type: 'D394', filename: 'd394.xml' }, result);
+  await renewComparisons();
+  expect(await errors()).toEqual([2]);
+
+  // A new start asks at once.
+  anaf.leftOut = [];
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600_000);
+  await renewComparisons();
+  clock.mockRestore();
+  expect(await errors()).toEqual([0]);
+  expect(await declared()).toEqual([1000, false, false]);
 });
 
 test('VAT without a tax code counts at the rate that it shows', async () => {

@@ -32,7 +32,7 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
   const onCashVat = isFirmOnCashVat(file, form);
   const version = d394VersionOf(perioada.an, perioada.luna);
   const [firm, registration] = await Promise.all([firmOnForm(file), ownRegistration(books, months)]);
-  const issued = await issuedSeries(books, months, registration?.isRegistered);
+  const issued = await issuedSeries(books, months, registration.isRegistered);
   const activity = String(form.caen || firm.caen || '');
   const rows = await rowsOfForm(books, { months, days, onCashVat, activity, choices: form.alegeri ?? {} });
   const { operations, leftOut, posibilImport, neverificati } = rows;
@@ -55,7 +55,8 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
     neverificati,
     faraFacturiEmise: (await books.missingSales()) !== null,
     piedici: [...rows.piedici, ...outsideForm(operations, perioada, version)],
-    zileInregistrate: registration?.days ?? null,
+    zileInregistrate: registration.days,
+    firmaNeverificata: registration.isUnanswered,
     propuneri: firm.caen && version?.isCaenRev2 ? { ...firm, caen: classInRev2(firm.caen) } : firm,
   };
 }

@@ -21,9 +21,15 @@ import { filedBy, readDeclaration, type Attributes, type DeclarationForm } from 
 import { packer, uploadedOperations, type DeclaredOperation, type Operations } from './declaredOperations.ts';
 import { declaredSums } from './declaredSums.ts';
 import { bookedTypes, domesticTrade, growingScope, type Scope } from './domesticTrade.ts';
+import { ownRegistration } from './ownRegistration.ts';
 
-/** With the packed operations of a D394 or D390, which are stored with it and shown to nobody. */
-export type Comparison = DeclarationComparisonResult & { operations?: Uint8Array[] };
+/** With what is stored and shown to nobody. */
+export type Comparison = DeclarationComparisonResult & {
+  /** Of a D394 or D390, packed. */
+  operations?: Uint8Array[];
+  /** Whether the tax authority has still to answer when the firm itself was registered. */
+  isUnanswered?: boolean;
+};
 
 /**
  * Sets a declaration beside an import. What goes wrong comes back as a result of its own, which is stored and
@@ -217,6 +223,7 @@ async function besideDomesticTrade({ root, sums, scope: named }: DeclaredTrade, 
   const sides = [domesticTrade(books, 'sales', scope), domesticTrade(books, 'purchase', scope)];
   const booked = (await Promise.all(sides)).flat();
 
+  const { isUnanswered } = await ownRegistration(books, scope.months);
   const onCashVat = isOnCashVat(file.company_tax_type);
   const kinds: [name: string, tips: string[]][] = [
     ['Livrări (L)', ['L']],
@@ -246,6 +253,7 @@ async function besideDomesticTrade({ root, sums, scope: named }: DeclaredTrade, 
     saft_perioada: file.perioada,
     company_tax_type: file.company_tax_type || null,
     company_on_cash_vat: onCashVat,
+    isUnanswered,
     comparatii,
     summary: summaryOf(comparatii),
   };

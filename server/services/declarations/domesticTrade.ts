@@ -112,9 +112,9 @@ async function sortedTrade(
 ): Promise<InvoicedTrade[]> {
   const rateOf = await ratesOfCodes(books);
   const partnerOf = await partnersOf(books, kind);
-  const registration = await ownRegistration(books, scope.months);
+  const { isRegistered } = await ownRegistration(books, scope.months);
   const detailOf = (partner: string, day: string) =>
-    registration?.isRegistered(day) === false ? unregistered : byDay?.has(partner) ? day : '';
+    isRegistered?.(day) === false ? unregistered : byDay?.has(partner) ? day : '';
   const sums = await invoicedSums(books, kind, {
     partOf: (code) => {
       const [tip, part] = [d394TypeOf(kind, code), partOf(code)];
@@ -123,7 +123,7 @@ async function sortedTrade(
       return part === null ? null : [tip ?? '', cota, isTaxed ? 'taxed' : '', part].join('\0');
     },
     months: scope.months,
-    ...((registration || byDay?.size) && { detail: { column: 'invoice.invoice_date', of: detailOf } }),
+    ...((isRegistered || byDay?.size) && { detail: { column: 'invoice.invoice_date', of: detailOf } }),
   });
   const trade: InvoicedTrade[] = [];
   await inTurns(sums, ({ part, detail, ...sum }) => {

@@ -3,6 +3,7 @@ import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { countyIn } from '../../../contract/d394Form.ts';
 import type { DerivedD394 } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
+import { romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { answersOfToday } from '../registries/answersOfToday.ts';
 import { askAnaf } from '../registries/firmSheets.ts';
@@ -11,7 +12,7 @@ import { filedActivities } from '../registries/situatii/ofFirms.ts';
 /** What a declaration says of the firm itself, as far as registers know it. */
 export async function firmOnForm(file: ImportRow): Promise<DerivedD394['propuneri']> {
   const cui = cuiCanonic(file.cui);
-  const { date_generale: general, adresa_sediu_social: seat } = await ownSheet(file);
+  const { date_generale: general, adresa_sediu_social: seat } = (await ownSheet(file)).entry;
   // The trade register marks none of the activities that it lists: the latest statements do.
   const caen = general?.cod_CAEN || (await filedActivities([{ cui }])).get(Number(cui))?.cod;
   const county = countyIn(seat?.sdenumire_Judet || general?.adresa?.split(',')[0]);
@@ -26,20 +27,27 @@ export async function firmOnForm(file: ImportRow): Promise<DerivedD394['propuner
   return Object.fromEntries(Object.entries(known).filter(([, value]) => value));
 }
 
-/** What the tax authority knows of the firm today; nothing while it is silent. */
-export async function ownSheet(file: ImportRow): Promise<AnafEntry> {
-  const cui = cuiCanonic(file.cui);
-  return (await sheets([cui])).answers.get(cui) ?? {};
+interface OwnSheet {
+  entry: AnafEntry;
+  /** The day of which it is; "" while nobody answers. */
+  day: string;
 }
 
-const sheets = answersOfToday(async (codes) => {
+/** What the tax authority knows of the firm. */
+export async function ownSheet(file: ImportRow): Promise<OwnSheet> {
+  const cui = cuiCanonic(file.cui);
+  return (await sheets([cui])).answers.get(cui) ?? { entry: {}, day: '' };
+}
+
+const sheets = answersOfToday<OwnSheet>(async (codes) => {
   const answers = await Promise.all(
     codes.map(async (cui) => {
       const answer = await askAnaf(cui).catch((error: unknown) => {
         console.warn('[Declarații generate] ANAF:', messageOf(error));
         return null;
       });
-      return answer ? ([cui, answer.entry ?? {}] as const) : null;
+      if (!answer) return null;
+      return [cui, { entry: answer.entry ?? {}, day: answer.lastKnown ?? romanianDate() }] as const;
     }),
   );
   return new Map(answers.filter((answer) => answer !== null));

@@ -11,6 +11,7 @@ import {
 import {
   d390Types,
   leftOutLabels,
+  ownDaysUnknown,
   paidVatOf,
   TIP_LABELS,
   type D390FormData,
@@ -193,7 +194,10 @@ async function drawPaidVat(pdf: Pdf, { informatii }: DerivedD394): Promise<void>
 }
 
 /** Nothing is missing without a word: what the form has no place for, and of whom the tax authority said nothing. */
-async function drawLeftOut(pdf: Pdf, { leftOut, neverificati }: DerivedD394): Promise<void> {
+async function drawLeftOut(
+  pdf: Pdf,
+  { leftOut, firmaNeverificata, neverificati }: DerivedD394,
+): Promise<void> {
   if (leftOut.length > 0) {
     const invoices = sumOf(leftOut, 'nrFact');
     heading(
@@ -217,6 +221,7 @@ async function drawLeftOut(pdf: Pdf, { leftOut, neverificati }: DerivedD394): Pr
       repeatHead: false,
     });
   }
+  if (firmaNeverificata) paragraph(pdf, ownDaysUnknown, { size: 9, after: 8 });
   if (neverificati.length > 0) {
     const names = neverificati.map(({ denP }) => denP).join(', ');
     const text = `ANAF nu a răspuns dacă sunt înregistrați în scopuri de TVA, așa că sunt trecuți ca înregistrați: ${names}.`;

@@ -1,4 +1,4 @@
-import { addDays, romanianDate } from '../../../contract/calendar.ts';
+import { addDays } from '../../../contract/calendar.ts';
 import { monthsOfFile, type Months } from '../../../contract/declaredMonths.ts';
 import type { RegisteredDays } from '../../../contract/generatedDeclarations.ts';
 import type { Books } from '../books/index.ts';
@@ -7,24 +7,28 @@ import { daysOf } from './coveredMonths.ts';
 import { ownSheet } from './firmOnForm.ts';
 import { paysVatOn, vatPeriodsOf } from './registeredPartners.ts';
 
-/** A firm that joined or left VAT within the period: only the invoices of its registered days are declared. */
+/** Of a firm that joined or left VAT within the period only the invoices of its registered days are declared. */
 export interface OwnRegistration {
-  isRegistered: (day: string) => boolean;
-  days: RegisteredDays[];
+  /** Missing, as the days are null, where the tax authority tells of no such change. */
+  isRegistered?: (day: string) => boolean;
+  days: RegisteredDays[] | null;
+  /** Whether it has not answered yet, or only of a day before the period ended. */
+  isUnanswered: boolean;
 }
 
-/** Null where the tax authority tells of no such change, or of nothing. */
-export async function ownRegistration(books: Books, months: Months | null): Promise<OwnRegistration | null> {
+export async function ownRegistration(books: Books, months: Months | null): Promise<OwnRegistration> {
   const file = await findImport(books.importId);
   const all = file && monthsOfFile(file);
-  if (!all) return null;
+  if (!all) return { days: null, isUnanswered: false };
   const { first, last } = daysOf({
     first: Math.max(all.first, months?.first ?? all.first),
     last: Math.min(all.last, months?.last ?? all.last),
   });
-  const vat = vatPeriodsOf((await ownSheet(file)).inregistrare_scop_Tva ?? {}, romanianDate());
+  const { entry, day: known } = await ownSheet(file);
+  const vat = vatPeriodsOf(entry.inregistrare_scop_Tva ?? {}, known);
   const isMeant = (day: string) => first <= day && day <= last;
-  if (!vat.periods.some(({ from, to }) => isMeant(from) || isMeant(to))) return null;
+  const hasChanged = vat.periods.some(({ from, to }) => isMeant(from) || isMeant(to));
+  if (!hasChanged) return { days: null, isUnanswered: known < last };
   const days = vat.periods
     .filter(({ from, to }) => from <= last && (to === '' || (to > first && to > from)))
     .map(({ from, to }) => ({
@@ -32,5 +36,5 @@ export async function ownRegistration(books: Books, months: Months | null): Prom
       ultima: to !== '' && to <= last ? addDays(to, -1) : last,
     }))
     .sort((one, other) => one.prima.localeCompare(other.prima));
-  return { isRegistered: (day) => paysVatOn(day, vat), days };
+  return { isRegistered: (day) => paysVatOn(day, vat), days, isUnanswered: false };
 }

@@ -87,7 +87,8 @@ function storedOutcome({ comparatii, summary, ...result }: Comparison) {
     ok_count: summary.ok,
     warning_count: summary.avertismente,
     error_count: summary.erori,
-    compared_by: currentRules,
+    // The next start asks the tax authority again.
+    compared_by: result.isUnanswered ? 0 : currentRules,
   };
 }
 
