@@ -7,7 +7,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import PDFDocument from 'pdfkit';
 import { settings } from '../../config/settings.ts';
-import { documentPlaces, longAnalysisPlaces, type Turn } from '../work/background.ts';
+import { documentPlaces, longAnalysisPlaces, type Places, type Turn } from '../work/background.ts';
 import { currentCaller } from '../work/caller.ts';
 import { unlessReplaced } from './source.ts';
 import { type Workbook, workbookStream } from './workbook.ts';
@@ -19,6 +19,8 @@ export type Document = InstanceType<typeof PDFDocument> | Workbook | Readable | 
 export interface Wanted extends Pick<Turn, 'gone'> {
   /** It reads a whole import while it is made, and whoever asks for it has no place for that yet. */
   readsImport?: boolean;
+  /** It takes much more than others: one of these places is taken before any other. */
+  first?: Places;
   /** Everybody waits for it: it takes no place from those who do. */
   isForAll?: boolean;
 }
@@ -54,13 +56,14 @@ export interface WholeFile {
 /** The same for whoever cannot wait for `use`, and must remove the file. A failure leaves none. */
 export function wholeFile(
   make: () => Document | Promise<Document>,
-  { readsImport, isForAll, ...turn }: Wanted = {},
+  { readsImport, first, isForAll, ...turn }: Wanted = {},
 ): Promise<WholeFile> {
   if (isForAll) return writeWhole(make);
   // Strangers are known by their address.
   const places = typeof currentCaller() === 'string' ? documentPlaces.ofStrangers : documentPlaces.ofAccounts;
   const write = () => places.use(() => writeWhole(make, turn.gone), turn);
-  return readsImport ? longAnalysisPlaces.use(write, turn) : write();
+  const read = readsImport ? () => longAnalysisPlaces.use(write, turn) : write;
+  return first ? first.use(read, turn) : read();
 }
 
 async function writeWhole(

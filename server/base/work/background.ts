@@ -37,6 +37,16 @@ export const documentPlaces = {
   ofStrangers: placesFor(4, { waiting: 100 }),
 };
 
+/**
+ * For what takes much more than others of its kind: one of these is taken before any other place, and kept whatever the
+ * work waits for.
+ */
+export const placesOfLarge = {
+  exports: placesFor(4, { each: 2, waiting: 500 }),
+  declarations: placesFor(1, { waiting: 100 }),
+};
+export type Places = ReturnType<typeof placesFor>;
+
 const inOrder = [analysisPlaces, longAnalysisPlaces, documentPlaces.ofAccounts, documentPlaces.ofStrangers];
 
 /** For an analysis or a document that waits for a service outside: others have its places meanwhile. */
@@ -49,7 +59,7 @@ export function asSharedWork<T>(work: () => Promise<T>): Promise<T> {
   return inOrder.reduce<() => Promise<T>>((inner, places) => () => places.beside(inner), work)();
 }
 
-function inPlacesOf(places: ReturnType<typeof placesFor>, way: <T>(work: () => T) => T): typeof places {
+function inPlacesOf(places: Places, way: <T>(work: () => T) => T): typeof places {
   return { ...places, use: (work, ...rest) => places.use(() => way(work), ...rest) };
 }
 

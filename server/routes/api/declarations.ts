@@ -7,6 +7,7 @@ import type {
   UploadedDeclaration,
 } from '../../../contract/declarations.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
+import { placesOfLarge, type Places } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
@@ -54,7 +55,7 @@ export const declarationsRoutes = routesOf<DeclarationRoutes & DeclarationReport
   'GET /d394/imports/:id/export': ofDeclaration(sendWorkbook),
   'GET /d394/imports/:id/verificari/pdf': failingAs('VerifyPDF Error', ofDeclaration(sendChecks)),
   'POST /d394/rapoarte/multi': reportSeveral,
-  'GET /d394/imports/:id/rapoarte': ofDeclaration((id) => analysis(() => getReportData(id))),
+  'GET /d394/imports/:id/rapoarte': ofDeclaration(showReport),
   'GET /d394/imports/:id/rapoarte/evolutie': ofDeclaration(showEvolution),
   'GET /d394/imports/:id/rapoarte/pdf': failingAs('PDF Error', ofDeclaration(sendReport)),
 });
@@ -115,22 +116,40 @@ async function reportSeveral(request: RequestTo<'POST /d394/rapoarte/multi'>) {
   const own = await declarations.declarationsOf(signedInUser(request).id);
   const kept = own.flatMap(({ id }) => (wanted.has(id) ? [id] : []));
   if (kept.length === 0) throw new Refusal(404, 'Import negăsit');
-  return analysis(() => getReportDataMulti(kept));
+  return analysis(() => getReportDataMulti(kept), placeOf(own.filter(({ id }) => wanted.has(id))));
+}
+
+async function showReport(id: number, request: Request<{ id: string }>) {
+  const row = await declarations.findDeclaration(id, signedInUser(request).id);
+  return analysis(() => getReportData(id), placeOf([row]));
 }
 
 async function showEvolution(id: number, request: Request<{ id: string }>) {
   const userId = signedInUser(request).id;
   const row = await declarations.findDeclaration(id, userId);
   const series = { cui: row?.cui ?? null, userId, type: row?.tip_declaratie ?? null };
-  return analysis(async () => ({
-    evolutie: await getEvolutieData(series),
-    parteneriNouRecurenti: await getParteneriNouRecurenti(series),
-  }));
+  const own = await declarations.declarationsOf(userId);
+  return analysis(
+    async () => ({
+      evolutie: await getEvolutieData(series),
+      parteneriNouRecurenti: await getParteneriNouRecurenti(series),
+    }),
+    placeOf(own.filter(({ cui, tip_declaratie }) => cui === series.cui && tip_declaratie === series.type)),
+  );
 }
 
 async function sendReport(id: number, request: Request<{ id: string }>) {
   const row = await declarations.findDeclaration(id, signedInUser(request).id);
-  return download(paperName('Raport', row), () => generateD394Pdf(id), { readsImport: true });
+  return download(paperName('Raport', row), () => generateD394Pdf(id), {
+    readsImport: true,
+    first: placeOf([row]),
+  });
+}
+
+/** A report has all partners in memory: of so many, one is made at a time. */
+function placeOf(rows: (DeclarationImport | null)[]): Places | undefined {
+  const partners = rows.reduce((sum, row) => sum + (row?.total_parteneri ?? 0), 0);
+  return partners > 20_000 ? placesOfLarge.declarations : undefined;
 }
 
 /** "Raport_D390_Alfa_SRL_03_2025.pdf": a paper is called by what it is about. */

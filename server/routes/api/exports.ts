@@ -4,6 +4,7 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import type { ExportRoutes } from '../../../contract/importViews.ts';
 import { type Bundled, bundle } from '../../base/documents/bundle.ts';
 import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
+import { placesOfLarge } from '../../base/work/background.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
@@ -70,9 +71,10 @@ async function sendWorkbook(
   name: string,
   make: (file: ImportRow) => excel.ExcelExport,
 ) {
-  const { wb, filename } = make(await wholeImport(importId, { checked: name === 'verificari' }));
+  const file = await wholeImport(importId, { checked: name === 'verificari' });
+  const { wb, filename } = make(file);
   const sent = () => record(request, 'export_excel', importId, name);
-  return download(filename, () => wb, { sent, readsImport: true });
+  return download(filename, () => wb, { sent, readsImport: true, first: placeOf(file) });
 }
 
 async function sendAll(importId: number, request: Request) {
@@ -80,10 +82,19 @@ async function sendAll(importId: number, request: Request) {
   const prefix = `${safeName(row.company_name || 'export')}_${formatPeriod(row)}`;
   return zipDownload(
     `${prefix}_rapoarte.zip`,
-    (gone) => bundle(allReports(row, `${prefix}_raport_audit.pdf`), { gone, readsImport: true }),
+    (gone) =>
+      bundle(allReports(row, `${prefix}_raport_audit.pdf`), {
+        gone,
+        readsImport: true,
+        first: placeOf(row),
+      }),
     { sent: () => record(request, 'export_zip', importId, 'Bulk export ZIP'), compressionLevel: 9 },
   );
 }
+
+/** Long ones leave places to the reports of others. */
+const placeOf = ({ total_journal_entries, total_invoices }: ImportRow) =>
+  total_journal_entries + total_invoices > 10_000 ? placesOfLarge.exports : undefined;
 
 /** All that the file holds something for. */
 function* allReports(file: ImportRow, auditReport: string): Generator<Bundled> {

@@ -7,6 +7,7 @@ import type {
 } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
+import { placesOfLarge, type Places } from '../../base/work/background.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
 import { generateD390Xml } from '../../services/declarations/d390Xml.ts';
@@ -38,19 +39,21 @@ export const generatedDeclarationsRoutes = routesOf<GeneratedDeclarationRoutes>(
   'POST /imports/:id/d390/pdf': ofDeclaredMonths('D390', (importId, form, file) =>
     showPdf(file, 'D390', () => generateD390Pdf(importId, form)),
   ),
-  'GET /imports/:id/d394/preview': ofWholeImport((importId) =>
-    analysis(() => generateD394FromSaft(importId)),
+  'GET /imports/:id/d394/preview': ofWholeImport((importId, _request, file) =>
+    analysis(() => generateD394FromSaft(importId), placeOf(file)),
   ),
-  'POST /imports/:id/d394/preview': ofDeclaredMonths('D394', (importId, form) =>
-    analysis(() => generateD394FromSaft(importId, form)),
+  'POST /imports/:id/d394/preview': ofDeclaredMonths('D394', (importId, form, file) =>
+    analysis(() => generateD394FromSaft(importId, form), placeOf(file)),
   ),
   'POST /imports/:id/d394gen/xml': ofDeclaredMonths('D394', (importId, form, file) =>
-    sendXml(xmlFilename('D394', file, form), async () =>
-      generateD394Xml(await generateD394FromSaft(importId, form), form),
+    sendXml(
+      xmlFilename('D394', file, form),
+      async () => generateD394Xml(await generateD394FromSaft(importId, form), form),
+      placeOf(file),
     ),
   ),
   'POST /imports/:id/d394gen/pdf': ofDeclaredMonths('D394', (importId, form, file) =>
-    showPdf(file, 'D394', () => generateD394GenPdf(importId, form)),
+    showPdf(file, 'D394', () => generateD394GenPdf(importId, form), placeOf(file)),
   ),
 });
 
@@ -92,10 +95,14 @@ function textsOf(fields: Record<string, unknown>): Record<string, string> {
   return Object.fromEntries(texts.filter(([, text]) => text !== ''));
 }
 
-function sendXml(name: string, write: () => Promise<string>) {
-  return download(name, async () => Buffer.from(await write()), { readsImport: true });
+/** All partners of a D394 are in memory until it is made: of so many invoices, one is made at a time. */
+const placeOf = ({ total_invoices }: ImportRow) =>
+  total_invoices > 50_000 ? placesOfLarge.declarations : undefined;
+
+function sendXml(name: string, write: () => Promise<string>, first?: Places) {
+  return download(name, async () => Buffer.from(await write()), { readsImport: true, first });
 }
 
-function showPdf(file: ImportRow, type: string, make: Parameters<typeof download>[1]) {
-  return download(buildFilename(type, file, 'pdf'), make, { inline: true, readsImport: true });
+function showPdf(file: ImportRow, type: string, make: Parameters<typeof download>[1], first?: Places) {
+  return download(buildFilename(type, file, 'pdf'), make, { inline: true, readsImport: true, first });
 }

@@ -2,20 +2,18 @@ import { once } from 'node:events';
 import { finished, pipeline } from 'node:stream/promises';
 import type { Response } from 'express';
 import type { Download } from '../../../contract/replies.ts';
-import { type Document, withWholeFile } from '../../base/documents/wholeFile.ts';
+import { type Document, type Wanted, withWholeFile } from '../../base/documents/wholeFile.ts';
 import { zipArchive, type ZipEntry } from '../../base/documents/zip.ts';
 import { asCaller, currentCaller } from '../../base/work/caller.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { inPlaceOf, placesOfCallers } from './places.ts';
 import type { ReplyWriter } from './routes.ts';
 
-interface Options {
+interface Options extends Pick<Wanted, 'readsImport' | 'first'> {
   /** The browser shows the document instead of saving it. */
   inline?: boolean;
   /** What follows when the caller has it whole, such as an entry in the audit trail. */
   sent?: () => void | Promise<void>;
-  /** A whole import is read while the document is made. */
-  readsImport?: boolean;
   /** The account from which a stranger has got the link: the document is made as one of its own. */
   owner?: number;
 }
@@ -27,7 +25,7 @@ interface Options {
 export function download(
   name: string,
   make: () => Document | Promise<Document>,
-  { inline, sent, readsImport, owner }: Options = {},
+  { inline, sent, owner, ...wanted }: Options = {},
 ): ReplyWriter<Download> {
   return (response) =>
     whileWanted(response, sent, (gone) =>
@@ -39,7 +37,7 @@ export function download(
             response.set('Content-Length', String(size));
             await sendPieces(pieces(), response);
           },
-          { gone, readsImport },
+          { gone, ...wanted },
         ),
       ),
     );

@@ -1,7 +1,7 @@
 import { finished } from 'node:stream/promises';
 import type { Response } from 'express';
 import { unlessReplaced } from '../../base/documents/source.ts';
-import { analysisPlaces, placesFor } from '../../base/work/background.ts';
+import { analysisPlaces, placesFor, type Places } from '../../base/work/background.ts';
 import { codeOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import type { ReplyWriter } from './routes.ts';
@@ -15,7 +15,7 @@ export const placesOfCallers = () => placesFor(Infinity, { each: 6, waiting: 100
 /** Writes a reply in one of its caller's places, and hears when he has gone. Leaving before the end is no failure. */
 export async function inPlaceOf(
   response: Response,
-  places: ReturnType<typeof placesOfCallers>,
+  places: Places,
   write: (gone: AbortSignal) => Promise<void>,
 ): Promise<void> {
   if (response.closed) return;
@@ -36,10 +36,13 @@ export async function inPlaceOf(
 
 /**
  * The reply to a question for which a whole import is read. Only so many are worked out at once; routes that read a
- * page, a day or an account take no place.
+ * page, a day or an account take no place. Whatever takes much more than others takes one of the `first` places before.
  */
-export function analysis<Reply>(workOut: () => Reply | Promise<Reply>): ReplyWriter<Reply> {
-  return largeReply((gone) => analysisPlaces.use(async () => workOut(), { gone }));
+export function analysis<Reply>(workOut: () => Reply | Promise<Reply>, first?: Places): ReplyWriter<Reply> {
+  return largeReply((gone) => {
+    const answer = () => analysisPlaces.use(async () => workOut(), { gone });
+    return first ? first.use(answer, { gone }) : answer();
+  });
 }
 
 /** One that takes much memory until it is sent. */

@@ -70,10 +70,11 @@ export function periodOfForm(file: ImportRow, form: D394FormData) {
 function declaredPeriod(file: ImportRow, form: D394FormData): DerivedD394['perioada'] {
   const { luna, an, tip_D394 } = periodOfForm(file, form);
   const [year = 0, month = 0] = romanianDate().split('-').map(Number);
-  const isMonth = Number.isInteger(Number(luna)) && Number(luna) >= 1 && Number(luna) <= 12;
+  const upTo = (most: number, value: unknown) =>
+    Number.isInteger(Number(value)) && Number(value) >= 1 && Number(value) <= most ? Number(value) : null;
   return {
-    luna: isMonth ? Number(luna) : (file.period_end ?? month),
-    an: Number(an) || (file.period_end_year ?? year),
+    luna: upTo(12, luna) ?? file.period_end ?? month,
+    an: upTo(9999, an) ?? file.period_end_year ?? year,
     tip_D394: /^[LTSA]$/.test(String(tip_D394)) ? String(tip_D394) : periodKindOf(file),
   };
 }
