@@ -92,7 +92,10 @@ export const walls = {
           context.report({ node, message: `Give ${dirname(from)} its floor in eslint.walls.js.` });
       },
       ImportSpecifier(node) {
-        if (/^(analysis|longAnalysis)Places$/.test(node.imported.name) && !takersOfPlaces.test(from))
+        if (
+          /^((analysis|longAnalysis)Places|placesOfLarge)$/.test(node.imported.name) &&
+          !takersOfPlaces.test(from)
+        )
           context.report({
             node,
             message: 'A place is taken where the request is answered, never in a service.',
