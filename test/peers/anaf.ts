@@ -8,6 +8,8 @@ import { startPeer, type Answer, type Asked } from './peer.ts';
 export interface AnafFirm extends Pick<Firm, 'name' | 'code'>, Partial<Omit<Firm, 'name' | 'code'>> {
   /** Registrations for VAT before the one of `vat`, the newest first. */
   vatBefore?: { from: string; to: string }[];
+  /** Has left cash VAT. */
+  cashVatUntil?: string;
   /** In the register of inactive taxpayers; on the day itself unless told otherwise. */
   inactivePublished?: string;
   /** Has suspended its activity since. */
@@ -73,6 +75,7 @@ function entryOf(firm: AnafFirm, date: string): AnafEntry {
     vatBefore = [],
     inactiveFrom = '',
     cashVatFrom = '',
+    cashVatUntil = '',
     struckOff,
     at,
   } = firm;
@@ -111,9 +114,9 @@ function entryOf(firm: AnafFirm, date: string): AnafEntry {
       })),
     },
     inregistrare_RTVAI: {
-      statusTvaIncasare: covers(cashVatFrom),
+      statusTvaIncasare: covers(cashVatFrom, cashVatUntil),
       dataInceputTvaInc: cashVatFrom,
-      dataSfarsitTvaInc: '',
+      dataSfarsitTvaInc: cashVatUntil,
     },
     stare_inactiv: {
       statusInactivi: covers(inactiveFrom),

@@ -44,6 +44,14 @@ const known = [
   },
   { name: 'Zece Zile SRL', code: companyCode(7006), vat: { from: '2025-03-11', to: '2025-03-21' } },
   { name: 'De Marți SRL', code: companyCode(7010), vat: { from: '2025-03-11' } },
+  { name: 'Carne și Vin SRL', code: companyCode(7007), vat: since, cashVatFrom: '2015-01-01' },
+  {
+    name: 'Fost la Încasare SRL',
+    code: companyCode(7008),
+    vat: since,
+    cashVatFrom: '2015-01-01',
+    cashVatUntil: '2025-01-01',
+  },
 ];
 let base: string;
 let userId: number;
@@ -547,16 +555,19 @@ test('a program that writes no VAT with its invoices makes the same declaration,
   ]);
 });
 
+/** What the form tells of VAT that fell due on payment: two suppliers are there, the first on cash VAT. */
+async function dueOnPayment(fill: (file: AuditFile) => void, form?: D394FormData) {
+  const file = invoices((one) => {
+    one.supplier('Carne și Vin SRL', { registration_number: `00${companyCode(7007)}` });
+    one.supplier('Anticariat Alt SRL', { registration_number: `00${companyCode(7003)}` });
+    fill(one);
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  const { tvaDedAI, tvaDed, tvaCol } = (await previewOf(importId, form)).informatii;
+  return { tvaDedAI, tvaDed, tvaCol };
+}
+
 test('VAT that falls due on payment goes by the invoices that are paid', async () => {
-  const dueIn = async (fill: (file: AuditFile) => void, form?: D394FormData) => {
-    const file = invoices((one) => {
-      one.supplier('Carne și Vin SRL', { registration_number: `00${companyCode(7001)}` });
-      fill(one);
-    });
-    const { importId } = await importFixture(db, file, { userId });
-    const { tvaDedAI, tvaDed, tvaCol } = (await previewOf(importId, form)).informatii;
-    return { tvaDedAI, tvaDed, tvaCol };
-  };
   const bought = {
     supplier: 'Carne și Vin SRL',
     invoice_no: 'CV 7',
@@ -568,7 +579,7 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
 
   // By the codes of either side.
   expect(
-    await dueIn((one) => {
+    await dueOnPayment((one) => {
       const moved = [
         debit('4426', 550, { tax_code: '301302' }),
         credit('4428', 360, { tax_code: '301302' }),
@@ -579,7 +590,7 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
   ).toEqual(ofBoth);
   // By the invoice that the payment names.
   expect(
-    await dueIn((one) => {
+    await dueOnPayment((one) => {
       one.purchase({ ...bought, entry: deferred });
       const [settled = expect.fail(), ...others] = paid;
       const entry = [
@@ -591,9 +602,9 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
       one.pay({ supplier: 'Carne și Vin SRL', amount: 5550, entry });
     }),
   ).toEqual(ofBoth);
-  // By the share in each payment, where a bank's statement is one entry.
+  // By what each payment comes to, where a bank's statement is one entry.
   expect(
-    await dueIn((one) => {
+    await dueOnPayment((one) => {
       const [first, second] = ['Carne și Vin SRL', 'Anticariat Alt SRL'].map((name) => one.supplier(name));
       one.post([
         debit('401', 4360, { supplier_id: first?.supplier_id }),
@@ -602,7 +613,7 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
         ...[debit('4426', 360), credit('4428', 360), debit('4426', 190), credit('4428', 190)],
       ]);
     }),
-  ).toEqual(ofBoth);
+  ).toEqual({ ...ofBoth, tvaDedAI: { 9: 360 } });
   // Booked as due at once, and paid; what is still owed does not count.
   const atOnce = (one: AuditFile) => {
     one.purchase(bought);
@@ -617,11 +628,11 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
     one.receive({ customer: 'Client Plătitor SRL', amount: 238, transaction_date: '2025-03-09' });
     one.closeMonths();
   };
-  expect(await dueIn(atOnce)).toEqual({ ...ofBoth, tvaDedAI: { 9: 360, 19: 209 } });
+  expect(await dueOnPayment(atOnce)).toEqual({ ...ofBoth, tvaDedAI: { 9: 360, 19: 209 } });
   // A firm that is on cash VAT itself has it on all its trade, but for what it owes in its suppliers' place or has paid
   // at the customs.
   expect(
-    await dueIn(
+    await dueOnPayment(
       (one) => {
         one.purchase({
           supplier: 'Carne și Vin SRL',
@@ -642,7 +653,105 @@ test('VAT that falls due on payment goes by the invoices that are paid', async (
       },
       { sistemTVA: 1 },
     ),
-  ).toEqual({ tvaDedAI: {}, tvaDed: { 9: 360, 19: 342 }, tvaCol: { 19: 38 } });
+  ).toEqual({ tvaDedAI: { 9: 360, 19: 209 }, tvaDed: { 19: 133 }, tvaCol: { 19: 38 } });
+});
+
+const moved = (...sums: number[]) => sums.flatMap((vat) => [debit('4426', vat), credit('4428', vat)]);
+const paidWith = (one: AuditFile, supplier: string, amount: number, ...vat: number[]) =>
+  one.pay({ supplier, amount, entry: [debit('401', amount), credit('5121', amount), ...moved(...vat)] });
+const by = (one: AuditFile, name: string) => ({ supplier_id: one.supplier(name).supplier_id });
+
+test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
+  [
+    'it has left cash VAT, and pays older invoices',
+    (one) => {
+      one.header.cui = companyCode(7008);
+      paidWith(one, 'Anticariat Alt SRL', 11_900, 1900);
+      paidWith(one, 'Carne și Vin SRL', 5950, 950);
+      // It had such codes on all that it bought.
+      for (const { lines } of one.transactions) for (const line of lines) line.tax_code = '301301';
+    },
+    { 19: 950 },
+  ],
+  [
+    'electricity had been booked before its invoice came',
+    (one) => {
+      for (const [invoice_no, amount] of [
+        ['E 1', 500],
+        ['E 2', 300],
+      ] as const) {
+        const entry = [debit('408', amount * 1.19), credit('401', amount * 1.19)];
+        one.purchase({ supplier: 'Anticariat Alt SRL', invoice_no, ...lineOf(amount, '301101'), entry });
+      }
+      one.post(moved(95), by(one, 'Anticariat Alt SRL'));
+      one.post(moved(57));
+      one.post(moved(152));
+    },
+    {},
+  ],
+  ['a note names nobody', (one) => one.post(moved(950)), { 19: 950 }],
+  [
+    'the authority is silent',
+    (one) => {
+      anaf.leftOut = [companyCode(7009)];
+      one.supplier('Tăcere SRL', { registration_number: `00${companyCode(7009)}` });
+      paidWith(one, 'Tăcere SRL', 1190, 190);
+      one.post(moved(95), by(one, 'Tăcere SRL'));
+    },
+    { 19: 190 },
+  ],
+])('a firm on normal VAT declares what it paid to suppliers on cash VAT: %s', async (_, fill, tvaDedAI) => {
+  expect(await dueOnPayment(fill)).toEqual({ tvaDedAI, tvaDed: {}, tvaCol: {} });
+});
+
+const mixed = (standard: string, reduced: string, base = 1000) => ({
+  supplier: 'Anticariat Alt SRL',
+  lines: [...lineOf(base, standard).lines, ...lineOf(3000, reduced).lines],
+});
+
+test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
+  ['a line for each', (one) => paidWith(one, 'Anticariat Alt SRL', 4460, 190, 270), { 9: 270, 19: 190 }],
+  ['half of them', (one) => paidWith(one, 'Anticariat Alt SRL', 2230, 95, 135), { 9: 135, 19: 95 }],
+  [
+    'a line for each on 4428 alone',
+    (one) => {
+      const entry = [debit('4426', 460), credit('4428', 190), credit('4428', 270)];
+      one.pay({
+        supplier: 'Anticariat Alt SRL',
+        amount: 4460,
+        entry: [debit('401', 4460), credit('5121', 4460), ...entry],
+      });
+    },
+    { 9: 270, 19: 190 },
+  ],
+  [
+    'one sum, half of an invoice',
+    (one) => {
+      const entry = [debit('371', 4000), debit('4428', 460), credit('401', 4460)];
+      one.purchase({ ...mixed('301101', '301102'), entry });
+      paidWith(one, 'Anticariat Alt SRL', 2230, 230);
+    },
+    { 9: 135, 19: 95 },
+  ],
+  [
+    'one sum for two invoices, which looks like 19 %',
+    (one) => {
+      Object.assign(one.header, { start_date: '2025-10-01', end_date: '2025-10-31' });
+      const entry = [debit('371', 15_000), debit('4428', 2850), credit('401', 17_850)];
+      for (const invoice_no of ['A 1', 'A 2']) {
+        one.purchase({ ...mixed('301104', '301105', 12_000), invoice_no, entry });
+      }
+      paidWith(one, 'Anticariat Alt SRL', 35_700, 5700);
+    },
+    { 11: 660, 21: 5040 },
+  ],
+  [
+    'a share that was a rate until 2016',
+    (one) => paidWith(one, 'Anticariat Alt SRL', 1200, 200),
+    { 19: 200 },
+  ],
+])('a firm on cash VAT pays what has two rates: %s', async (_, fill, tvaDed) => {
+  expect(await dueOnPayment(fill, { sistemTVA: 1 })).toEqual({ tvaDedAI: {}, tvaDed, tvaCol: {} });
 });
 
 test('the tax authority’s silence makes nobody unregistered, and is told', async () => {

@@ -47,7 +47,7 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
     informatii: {
       ...partnersByKind(operations),
       nrFacturi: hasTrade ? issued.count : 0,
-      ...(await vatOnPayment(books, { rates: version?.rates ?? [], months, day: days.last, onCashVat })),
+      ...(await vatOnPayment(books, { months, day: days.last, onCashVat })),
     },
     totals: totalsOf(operations),
     leftOut,

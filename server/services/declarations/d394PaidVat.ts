@@ -2,15 +2,12 @@ import type { Months } from '../../../contract/declaredMonths.ts';
 import type { D394Information } from '../../../contract/generatedDeclarations.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
 import type { Books } from '../books/index.ts';
-import { partnersOf } from './bookedPartners.ts';
+import { cashVatSuppliers } from './cashVatSuppliers.ts';
 import { lei } from './declarationXml.ts';
 import { movedVat, type PaidVat } from './movedVat.ts';
-import { registrationsOn } from './registeredPartners.ts';
 import { vatBookedAtOnce } from './vatAtOnce.ts';
 
 interface Declared {
-  /** Those of the form. */
-  rates: readonly number[];
   months: Months | null;
   /** The last one of the period. */
   day: string;
@@ -20,20 +17,16 @@ interface Declared {
 /** What fell due in the period because an invoice was paid: of suppliers on cash VAT, and of a firm that is on it itself. */
 export async function vatOnPayment(
   books: Books,
-  { rates, months, day, onCashVat }: Declared,
+  { months, day, onCashVat }: Declared,
 ): Promise<Pick<D394Information, 'tvaDedAI' | 'tvaDed' | 'tvaCol'>> {
-  const moved = await movedVat(books, rates, months);
+  const moved = await movedVat(books, day, months);
   const known = { months, onCashVat, moved };
   const ofKind = async (kind: PaidVat['kind']) => [
     ...moved.filter((one) => one.kind === kind),
     ...(await vatBookedAtOnce(books, kind, known)),
   ];
   const purchases = await ofKind('purchase');
-  const partnerOf = await partnersOf(books, 'purchase');
-  const codeOf = ({ partner }: PaidVat) => partnerOf(partner).filedCode()?.code ?? '';
-  const suppliers = onCashVat ? new Set(purchases.map(codeOf).filter(Boolean)) : [];
-  const registrations = await registrationsOn(day, [...suppliers]);
-  const isFromCashVat = (one: PaidVat) => !onCashVat || registrations.get(codeOf(one))?.isOnCashVat === true;
+  const isFromCashVat = await cashVatSuppliers(books, purchases, { day, onCashVat });
   const [standardRate = 0] = vatRatesSince(day, { standard: true });
   const byRate = (some: PaidVat[]) => {
     const sums: Record<number, number> = {};

@@ -6,7 +6,8 @@ import { round2, sumOf } from '../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { ratesOfCodes } from './domesticTrade.ts';
-import { invoicesNumbered, type NumberedInvoice } from './numberedInvoices.ts';
+import { chargedBy, ratesPaidOn, type Known } from './paidRates.ts';
+import { paidTogether, taxedInvoices } from './taxedInvoices.ts';
 
 /** VAT that fell due because an invoice was paid. */
 export interface PaidVat {
@@ -19,6 +20,10 @@ export interface PaidVat {
   vat: number;
   /** The entry that has it on 4426 or 4427. */
   entry: number;
+  /** Its tax code there; "" where it has none. */
+  code: string;
+  /** Whether the partner is paid there, too. */
+  isPaid: boolean;
 }
 
 interface Line {
@@ -30,6 +35,7 @@ interface Line {
 
 interface WholeLine extends Line {
   partner: string;
+  code: string;
   rate: number;
   document: string;
 }
@@ -40,14 +46,11 @@ export const accountsOf = {
 } as const;
 
 /** What waited on 4428 until then: 4426 = 4428, or 4428 = 4427. */
-export async function movedVat(
-  books: Books,
-  rates: readonly number[],
-  months: Months | null,
-): Promise<PaidVat[]> {
+export async function movedVat(books: Books, day: string, months: Months | null): Promise<PaidVat[]> {
   const entries = await movingEntries(books, months);
   const rateOf = await ratesOfCodes(books);
   const own = (await findImport(books.importId))?.cui;
+  const times = ratesPaidOn(day);
   const found: PaidVat[] = [];
   for (const kind of ['purchase', 'sales'] as const) {
     for (const ids of slicesOf(entries, 500)) {
@@ -62,12 +65,17 @@ export async function movedVat(
       const lines = rows.map(({ partner, code, ...line }): WholeLine => {
         // "0" stands for nobody, and so does the firm's own code.
         const isNobody = !partner || partner === '0' || isSameFirm(partner, own);
-        return { ...line, partner: isNobody ? '' : partner, rate: rateOf(code ?? '') };
+        return { ...line, partner: isNobody ? '' : partner, code: code ?? '', rate: rateOf(code ?? '') };
       });
-      const numbers = lines.flatMap(({ document }) => document || []);
-      const invoices = groupedBy(await invoicesNumbered(books, kind, numbers), ({ number }) => number);
+      const invoicesBy = async (by: 'number' | 'partner', column: 'document' | 'partner') => {
+        const values = lines.flatMap((line) => line[column] || []);
+        return groupedBy(await taxedInvoices(books, kind, by, values), (invoice) => invoice[by]);
+      };
+      const numbered = await invoicesBy('number', 'document');
+      const ofPartner = await invoicesBy('partner', 'partner');
+      for (const [partner, invoices] of ofPartner) ofPartner.set(partner, paidTogether(invoices));
       for (const entry of groupedBy(lines, (line) => line.entry).values()) {
-        found.push(...dueIn(entry, { kind, rates, invoices }));
+        found.push(...dueIn(entry, kind, { times, numbered, ofPartner }));
       }
     }
   }
@@ -103,8 +111,9 @@ function matched<One extends Line & { rate?: number }>(lines: One[], kind: Invoi
   const sign = kind === 'purchase' ? 1 : -1;
   const [due, deferred] = [on(accountsOf[kind].due, sign), on('4428', -sign)];
   if (round2(sumOf(due, 'vat')) === round2(sumOf(deferred, 'vat'))) {
+    // The side that tells more: by tax codes, else by a line for each rate.
     const told = (side: typeof due) => side.filter(({ line }) => line.rate).length;
-    return told(deferred) > told(due) ? deferred : due;
+    return (told(deferred) - told(due) || deferred.length - due.length) > 0 ? deferred : due;
   }
   return due.flatMap(({ line, vat }) => {
     const place = deferred.findIndex((one) => one.vat === vat);
@@ -113,73 +122,24 @@ function matched<One extends Line & { rate?: number }>(lines: One[], kind: Invoi
   });
 }
 
-interface Known {
-  kind: InvoiceKind;
-  /** Those of the form. */
-  rates: readonly number[];
-  invoices: ReadonlyMap<string, NumberedInvoice[]>;
-}
-
-/**
- * What an entry makes due. Each line goes by its own tax code and partner; without them by the invoice that it or the
- * payment names, and last by its share in what was paid.
- */
-function dueIn(entry: WholeLine[], { kind, rates, invoices }: Known): PaidVat[] {
+/** What an entry makes due. */
+function dueIn(entry: WholeLine[], kind: InvoiceKind, known: Known): PaidVat[] {
   const moved = matched(entry, kind);
   const total = round2(sumOf(moved, 'vat'));
-  const paid = entry.filter(({ account }) => startsWithAny(account, accountsOf[kind].partner));
-  const net = Math.sign(round2(sumOf(paid, 'net')));
+  const paid = entry
+    .filter(({ account }) => startsWithAny(account, accountsOf[kind].partner))
+    .map((line) => ({ ...line, amount: kind === 'purchase' ? line.net : -line.net }));
   // An invoice that comes after its goods moves the VAT as well, but owes more where a payment owes less.
-  if (total === 0 || net === (kind === 'purchase' ? -1 : 1) * Math.sign(total)) return [];
-  const payments = Array.from(
-    groupedBy(paid, ({ partner }) => partner),
-    ([partner, lines]) => ({ partner, net: sumOf(lines, 'net') }),
+  if (total === 0 || Math.sign(round2(sumOf(paid, 'amount'))) === -Math.sign(total)) return [];
+  const coded = entry.filter(({ rate }) => rate > 0);
+  const [only = 0, ...others] = new Set(coded.map(({ rate }) => rate));
+  const lines = moved.map(({ line, vat }) => ({ ...line, vat }));
+  return chargedBy(lines, paid, { ...known, rateBeside: others.length === 0 ? only : 0 }).map(
+    ({ line, ...part }) => ({
+      ...part,
+      kind,
+      entry: line.entry,
+      code: (line.rate ? line : coded.find(({ partner }) => partner === part.partner))?.code ?? '',
+    }),
   );
-  const [only, ...others] = new Set(entry.flatMap(({ rate }) => rate || []));
-  return moved.flatMap(({ line, vat }) => {
-    const due = { kind, entry: line.entry };
-    const isMeant = ({ partner }: { partner: string }) => !line.partner || partner === line.partner;
-    const parts = line.rate > 0 ? [] : partsOf(vat, line, paid.filter(isMeant), invoices);
-    if (parts.length > 0) return parts.map((part) => ({ ...due, ...part }));
-    const told = line.rate || (others.length === 0 && only) || null;
-    const share = payments.length > 1 ? vat : total;
-    const payment = closest(share, payments.filter(isMeant), told ? [told] : rates);
-    return [{ ...due, partner: line.partner || payment.partner, rate: told ?? payment.rate, vat }];
-  });
-}
-
-/** VAT as the invoices have it that the line names, or else what was paid. */
-function partsOf(vat: number, line: WholeLine, paid: WholeLine[], invoices: Known['invoices']) {
-  const named = ({ document, partner }: WholeLine) => {
-    const found = (invoices.get(document) ?? []).filter((one) => !partner || one.partner === partner);
-    return found.length === 1 ? found : [];
-  };
-  const own = named(line).map((invoice) => ({ invoice, part: 1 }));
-  const due =
-    own.length > 0
-      ? own
-      : paid.flatMap((payment) =>
-          named(payment).map((invoice) => ({
-            invoice,
-            part: Math.min(1, Math.abs(payment.net / invoice.owed)),
-          })),
-        );
-  // A bank's whole statement may be one entry.
-  const exact = due.find(({ invoice, part }) => Math.abs(invoice.vat * part - vat) < 0.05);
-  const shares = (exact ? [exact] : due).flatMap(({ invoice: { partner, parts }, part }) =>
-    parts.map((one) => ({ partner, rate: one.rate, vat: one.vat * part })),
-  );
-  const total = sumOf(shares, 'vat');
-  return total === 0 ? [] : shares.map((one) => ({ ...one, vat: (vat * one.vat) / total }));
-}
-
-/** The payment in which VAT has a share that fits one of the rates, and the rate; null where none fits. */
-function closest(vat: number, payments: { partner: string; net: number }[], rates: readonly number[]) {
-  const fitting = payments.flatMap(({ partner, net }) => {
-    const price = Math.abs(net) - Math.abs(vat);
-    const share = price > 0 ? (Math.abs(vat) / price) * 100 : 0;
-    return rates.map((rate) => ({ partner, rate, distance: Math.abs(rate - share) }));
-  });
-  const [best] = fitting.filter(({ distance }) => distance < 0.5).sort((a, b) => a.distance - b.distance);
-  return best ?? { partner: payments[0]?.partner ?? '', rate: null };
 }

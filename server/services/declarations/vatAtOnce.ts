@@ -72,7 +72,7 @@ async function dueWhenPaid(
       const entry = groups[kind].get(row.invoice);
       if (entry === undefined) continue;
       for (const { code, vat } of rated(row)) {
-        if (isMeant(code)) found.push({ kind, partner, rate: rateOf(code), vat, entry });
+        if (isMeant(code)) found.push({ kind, partner, rate: rateOf(code), vat, entry, code, isPaid: true });
       }
     }
   }
