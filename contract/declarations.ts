@@ -57,8 +57,6 @@ export interface DeclarationCheckResult extends Partial<PartnerOfResult> {
   detalii: string;
   /** Empty when the rule has none. */
   referinta_legala: string;
-  /** The trade register's state of the partner; it is not stored. */
-  stare_onrc?: string | null;
 }
 
 export interface PartnerOfResult {
@@ -72,7 +70,7 @@ export interface PartnerOfResult {
 }
 
 export interface StoredDeclarationResult
-  extends Omit<DeclarationCheckResult, keyof PartnerOfResult | 'stare_onrc'>, PartnerOfResult {
+  extends Omit<DeclarationCheckResult, keyof PartnerOfResult>, PartnerOfResult {
   id: number;
   import_id: number;
 }

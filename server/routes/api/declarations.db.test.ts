@@ -275,6 +275,41 @@ describe('the partners of a D394', () => {
     );
   });
 
+  it('are checked some thousand at a time, in one run with one summary', async () => {
+    const partners = Array.from({ length: 5150 }, (_, i) => ({ tip: 'A', cuiP: companyCode(8_000_000 + i) }));
+    // The first partner's other purchase stands at the end of the file.
+    const content = d394({ operations: [...partners, { tip: 'A', cuiP: partners[0]?.cuiP }] });
+    const { timeScale } = settings.outside;
+    settings.outside.timeScale = 0.001;
+    const results = await resultsOf(content);
+    settings.outside.timeScale = timeScale;
+    const days = anaf.asked.map(({ body }) => (JSON.parse(body) as { data: string }[])[0]?.data.slice(-2));
+    expect(days.join(' ')).toBe(
+      [50, 2]
+        .map((calls) => `${'01 '.repeat(calls)}${'31 '.repeat(calls)}`)
+        .join('')
+        .trim(),
+    );
+    expect(results.map(({ cui_partener }) => cui_partener)).toEqual([
+      ...partners.map(({ cuiP }) => cuiP),
+      null,
+    ]);
+    expect(results[0]?.detalii).toMatch(/\. 2 operațiuni, baza totală: 6\.000,00 RON\.$/);
+    expect(results.at(-1)?.detalii).toContain(
+      'Au fost verificați 5.150 de parteneri la ANAF (din 5.150 cu CUI)',
+    );
+
+    Object.assign(anaf, { fault: 'closed', asked: [] });
+    expect(brief(await resultsOf(content))).toEqual([
+      expect.stringContaining('Nu s-au putut verifica 300 de CUI-uri: ANAF nu răspunde.'),
+      expect.stringContaining(
+        'Nu s-au putut verifica 4.850 de CUI-uri: ANAF nu a răspuns de trei ori la rând',
+      ),
+      expect.stringContaining('Nu a fost verificat niciun partener'),
+    ]);
+    expect(anaf.asked).toHaveLength(3);
+  });
+
   it('are said to be faultless only if all of them were asked and nothing was found', async () => {
     const summaryOf = async (operation: Record<string, string | undefined>, root = {}) =>
       (await resultsOf(d394({ root, operations: [{ cuiP: usual, tip: 'A' }, operation] }))).at(-1)?.detalii;

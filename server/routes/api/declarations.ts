@@ -21,7 +21,7 @@ import {
   getReportDataMulti,
 } from '../../services/declarations/d394Reports.ts';
 import { deleteDeclaration } from '../../services/declarations/declarationParser.ts';
-import { countsOf } from '../../services/declarations/storedChecks.ts';
+import { foundResults } from '../../services/declarations/storedChecks.ts';
 import * as declarations from '../../services/declarations/uploadedDeclarations.ts';
 import { generateVerifyPdf } from '../../services/declarations/verifyPdfGenerator.ts';
 import { exportD394 } from '../../services/exports/excelExporter.ts';
@@ -29,7 +29,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf } from '../frame/fields.ts';
-import { longList } from '../frame/lists.ts';
+import { longList, withLongLists } from '../frame/lists.ts';
 import { replyMadeOf, verifyD394ImportOwnership } from '../frame/ownership.ts';
 import { analysis } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
@@ -92,8 +92,8 @@ async function removeDeclaration(request: RequestTo<'DELETE /d394/imports/:id'>)
 }
 
 async function reverify(id: number) {
-  const verificari = await declarations.verifyDeclaration(id);
-  return { ...countsOf(verificari), verificari };
+  const counts = await declarations.verifyDeclaration(id);
+  return withLongLists(counts, { verificari: foundResults(id) });
 }
 
 async function sendWorkbook(id: number, request: Request<{ id: string }>) {

@@ -26,7 +26,7 @@ import { withShownTexts } from '../../utils/shownTexts.ts';
 import { failingAs } from '../frame/failures.ts';
 import { idOf, writtenText } from '../frame/fields.ts';
 import { withLongLists } from '../frame/lists.ts';
-import { ofImport, replyOfImport } from '../frame/ownership.ts';
+import { ofImport, replyMadeOf, replyOfImport } from '../frame/ownership.ts';
 import { largeReply } from '../frame/places.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
@@ -114,9 +114,17 @@ async function listDeclarations(request: RequestTo<'GET /d394'>) {
 }
 
 async function showDeclarationResults(request: RequestTo<'GET /d394/:id/verificari'>) {
-  const row = await findDeclaration(idOf(request.params.id) ?? 0, signedInUser(request).id);
+  const find = () => findDeclaration(idOf(request.params.id) ?? 0, signedInUser(request).id);
+  const row = await find();
   if (!row) throw new Refusal(404, 'Import negăsit');
-  return { tip_declaratie: row.tip_declaratie ?? 'D394', verificari: await resultsOfDeclaration(row.id) };
+  return replyMadeOf(
+    async () => (await find()) !== null,
+    () =>
+      withLongLists(
+        { tip_declaratie: row.tip_declaratie ?? 'D394' },
+        { verificari: resultsOfDeclaration(row.id) },
+      ),
+  );
 }
 
 async function listManagedFirms(request: RequestTo<'GET /firme'>) {

@@ -7,12 +7,20 @@ export function checkedText(count: number): string {
   return `${count === 1 ? 'A fost verificat' : 'Au fost verificați'} ${counted(count, 'partener', 'parteneri')}`;
 }
 
-/** The first names of a list, and how many more there are. */
-export function listed(names: readonly string[]): string {
-  const more = names.length - mostNames;
-  return (
-    names.slice(0, mostNames).join(', ') + (more > 0 ? ` și încă ${counted(more, 'altul', 'alții')}` : '')
-  );
+/** Names for a sentence, which tells the first of them and how many more there are. */
+export class NameList {
+  count = 0;
+  private readonly first: string[] = [];
+
+  add(name: string): void {
+    this.count += 1;
+    if (this.first.length < mostNames) this.first.push(name);
+  }
+
+  toString(): string {
+    const more = this.count - this.first.length;
+    return this.first.join(', ') + (more > 0 ? ` și încă ${counted(more, 'altul', 'alții')}` : '');
+  }
 }
 
 const mostNames = 10;

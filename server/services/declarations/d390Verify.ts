@@ -16,7 +16,7 @@ import {
   type ViesSupplier,
   type ViesSupplierCheck,
 } from '../registries/viesApi.ts';
-import { checkedText, listed } from './checkTexts.ts';
+import { checkedText, NameList } from './checkTexts.ts';
 import { declarationOf, insertRows, saveChecks } from './storedChecks.ts';
 
 /**
@@ -157,9 +157,11 @@ async function readPartners(importId: number) {
     }
   }
   const all = [...partners.values()];
-  const notAsked = all.flatMap(({ name, registration_number, supplier_id }) =>
-    extractEuVat(registration_number) || extractEuVat(supplier_id) ? [] : named(name, registration_number),
-  );
+  const notAsked = new NameList();
+  for (const { name, registration_number, supplier_id } of all) {
+    if (extractEuVat(registration_number) || extractEuVat(supplier_id)) continue;
+    notAsked.add(named(name, registration_number));
+  }
   return { operations, partners: all, notAsked };
 }
 
@@ -207,18 +209,18 @@ function failureOf(error: string): Answer {
 
 const unknownError = 'eroare necunoscută';
 
-function buildD390ResultsFromHistory(history: Entry[], notAsked: string[]): DeclarationCheckResult[] {
+function buildD390ResultsFromHistory(history: Entry[], notAsked: NameList): DeclarationCheckResult[] {
   const [invalid, errors, valid] = (['invalid', 'eroare', 'valid'] as const).map((status) =>
     history.filter((entry) => entry.status === status),
   ) as [Entry[], Entry[], Entry[]];
   const answered = invalid.length + valid.length;
   const renamed = valid.filter(hasOtherName);
-  const isAllWell = invalid.length + errors.length + renamed.length + notAsked.length === 0;
+  const isAllWell = invalid.length + errors.length + renamed.length + notAsked.count === 0;
   const sentences: [isSaid: boolean, sentence: string][] = [
     [true, `${checkedText(answered)} la VIES (din ${fmtWhole(history.length)} cu cod operator).`],
     [invalid.length > 0, `${invalid.length} cu VAT invalid.`],
     [errors.length > 0, `${counted(errors.length, 'eroare', 'erori')} de comunicare.`],
-    [notAsked.length > 0, `Nu pot fi verificați la VIES, fiindcă nu au un cod din UE: ${listed(notAsked)}.`],
+    [notAsked.count > 0, `Nu pot fi verificați la VIES, fiindcă nu au un cod din UE: ${notAsked}.`],
     [isAllWell, 'Fără probleme detectate.'],
   ];
   return [

@@ -1,10 +1,12 @@
 import { extractCui } from '../../../contract/companyCodes.ts';
 import type { DeclarationOperation } from '../../../contract/declarations.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { slicesOf } from '../../utils/lists.ts';
+import { placesFor } from '../../base/work/background.ts';
+import { getDatabase } from '../../config/database.ts';
 import { round2 } from '../../utils/money.ts';
-import { named } from '../corelatii/texts.ts';
 import { slices } from '../books/slices.ts';
+import { inSlices } from '../books/views/slices.ts';
+import { named } from '../corelatii/texts.ts';
+import { NameList } from './checkTexts.ts';
 
 /** A Romanian company that a D394 names, with what was declared of it. */
 export interface DeclaredPartner {
@@ -29,28 +31,70 @@ interface Tally extends Volume {
   partnerType: number;
 }
 
-/**
- * The partners who can be looked up, in the order of the file, those who should be but have no company's code, and how
- * many operations there are at all.
- */
-export async function readPartners(importId: number) {
-  const partners = new Map<string, Omit<DeclaredPartner, 'role' | 'total'>>();
-  const withoutCode = new Set<string>();
+/** The partners who can be looked up, in the order of the file, and those who should be but have no company's code. */
+export interface DeclaredPartners {
+  count: number;
+  /** How many operations there are at all. */
+  operations: number;
+  withoutCode: NameList;
+  /** Some thousand at a time, and as often as they are needed: a large shop declares half a million. */
+  slices: () => AsyncGenerator<DeclaredPartner[]>;
+}
+
+/** One after the other: until all are told apart, their codes are in memory. */
+export const partnersOf = (importId: number) => listing.use(() => listPartners(importId));
+
+const listing = placesFor(1);
+
+async function listPartners(importId: number): Promise<DeclaredPartners> {
+  const places = new Map<string, number>();
+  /** The operations of each slice, by their ids. */
+  const parts: number[][] = [];
+  const unknown = new Set<string>();
+  const withoutCode = new NameList();
   let operations = 0;
   for await (const rows of slices<DeclarationOperation>(importId, {
-    select: 'tip, tip_partener, cui_partener, den_partener, baza, tva',
+    select: 'id, tip_partener, cui_partener, den_partener',
     from: 'd394_operatiuni',
   })) {
     operations += rows.length;
     for (const row of rows) {
-      const partnerType = Number(row.tip_partener);
-      const cui = partnerType === 3 || partnerType === 4 ? null : extractCui(row.cui_partener ?? '');
-      if (!cui) {
-        if (partnerType === 1 && !isOutsideRegister(row.cui_partener ?? '')) {
-          withoutCode.add(named(row.den_partener, row.cui_partener || 'fără cod'));
-        }
-        continue;
+      const cui = codeOf(row);
+      if (cui) {
+        const place = places.get(cui) ?? places.size;
+        places.set(cui, place);
+        (parts[Math.floor(place / partnersAtOnce)] ??= []).push(row.id);
+      } else if (Number(row.tip_partener) === 1 && !isOutsideRegister(row.cui_partener ?? '')) {
+        const name = named(row.den_partener, row.cui_partener || 'fără cod');
+        if (!unknown.has(name)) withoutCode.add(name);
+        unknown.add(name);
       }
+    }
+  }
+  return {
+    count: places.size,
+    operations,
+    withoutCode,
+    async *slices() {
+      for (const ids of parts) yield await readPartners(ids);
+    },
+  };
+}
+
+const partnersAtOnce = 5000;
+
+async function readPartners(ids: number[]): Promise<DeclaredPartner[]> {
+  const partners = new Map<string, Omit<DeclaredPartner, 'role' | 'total'>>();
+  const operations = inSlices(Int32Array.from(ids), (these, part) =>
+    getDatabase().all<DeclarationOperation>(
+      `SELECT tip, tip_partener, cui_partener, den_partener, baza, tva FROM d394_operatiuni WHERE id ${these} ORDER BY id`,
+      part,
+    ),
+  );
+  for await (const rows of operations) {
+    for (const row of rows) {
+      const cui = codeOf(row) ?? '';
+      const partnerType = Number(row.tip_partener);
       let partner = partners.get(cui);
       if (!partner) partners.set(cui, (partner = { cui, name: row.den_partener ?? '', tallies: [] }));
       let tally = partner.tallies.find((one) => one.type === row.tip && one.partnerType === partnerType);
@@ -62,15 +106,16 @@ export async function readPartners(importId: number) {
       tally.vat += row.tva ?? 0;
     }
   }
-  const complete: DeclaredPartner[] = [];
-  for (const slice of slicesOf([...partners.values()], 5000)) {
-    for (const partner of slice) {
-      const types = partner.tallies.map(({ type }) => type);
-      complete.push({ ...partner, role: roleOf(types), total: volumeOf(partner.tallies) });
-    }
-    await turnOfEventLoop();
-  }
-  return { operations, partners: complete, withoutCode: [...withoutCode] };
+  return Array.from(partners.values(), (partner) => {
+    const types = partner.tallies.map(({ type }) => type);
+    return { ...partner, role: roleOf(types), total: volumeOf(partner.tallies) };
+  });
+}
+
+/** Null for persons, foreign companies and whatever else is no Romanian company's code. */
+function codeOf({ tip_partener, cui_partener }: DeclarationOperation): string | null {
+  const partnerType = Number(tip_partener);
+  return partnerType === 3 || partnerType === 4 ? null : extractCui(cui_partener ?? '');
 }
 
 export function volumeOf(tallies: readonly Tally[], counts: (tally: Tally) => boolean = () => true): Volume {

@@ -1,40 +1,66 @@
 import { withShownDays } from '../../../contract/calendar.ts';
 import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import type { DeclarationCheckResult } from '../../../contract/declarations.ts';
-import { onrcStateText, type OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
+import { onrcStateText, type OnrcAdminMatch, type OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { groupedBy, slicesOf } from '../../utils/lists.ts';
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../registries/onrcDb.ts';
 import { relatedPartners, unverifiedText, type RelatedPartners } from '../registries/relatedPartners.ts';
 import { counted, text } from '../corelatii/texts.ts';
 import { checkedText } from './checkTexts.ts';
-import type { DeclaredPartner } from './d394Partners.ts';
+import type { DeclaredPartner, DeclaredPartners } from './d394Partners.ts';
 import type { Month } from './d394Standing.ts';
 
+type Results = AsyncGenerator<DeclarationCheckResult[]>;
+
+/** What the trade register says of the partners of a D394, and of those who lead them. */
+export async function* checkInRegisters(
+  partners: DeclaredPartners,
+  month: Month,
+  declarant: string | null,
+  leftOn: ReadonlyMap<string, string>,
+): Results {
+  if (!canVerifyPartners()) return;
+  yield* verifyOnrcPartnersD394(partners, month, leftOn);
+  yield* verifyRelatedPartiesByAdminD394(declarant, partners);
+}
+
 /**
- * What the trade register says of the partners of a D394. Whoever it does not know is left to the tax authority, which
- * also tells since when a firm is struck off or at rest: the register has today's states alone.
+ * Whoever the register does not know is left to the tax authority, which also tells since when a firm is struck off or at
+ * rest (`leftOn`, by its code): the register has today's states alone.
  */
-export async function verifyOnrcPartnersD394(
+async function* verifyOnrcPartnersD394(
+  { slices }: DeclaredPartners,
+  month: Month,
+  leftOn: ReadonlyMap<string, string>,
+): Results {
+  for await (const partners of slices()) {
+    const entries: OnrcBatchEntry[] = [];
+    try {
+      for (const slice of slicesOf(partners, 200)) {
+        entries.push(...(await verifyCuiBatch(slice.map(({ cui }) => cui))));
+      }
+    } catch (error) {
+      yield [failed('D394 - ONRC', 'D394-ONRC-ERR', '[D394 ONRC]', error)];
+      return;
+    }
+    const results = problemsIn(entries, partners, month, leftOn);
+    if (results.length > 0) yield results;
+  }
+}
+
+function problemsIn(
+  entries: OnrcBatchEntry[],
   partners: DeclaredPartner[],
   month: Month,
-  stateAtAuthority: (partner: DeclaredPartner) => string | undefined,
-): Promise<DeclarationCheckResult[]> {
-  if (!canVerifyPartners()) return [];
-  const entries: OnrcBatchEntry[] = [];
-  try {
-    for (const slice of slicesOf(partners, 200)) {
-      entries.push(...(await verifyCuiBatch(slice.map(({ cui }) => cui))));
-    }
-  } catch (error) {
-    return [failed('D394 - ONRC', 'D394-ONRC-ERR', '[D394 ONRC]', error)];
-  }
+  leftOn: ReadonlyMap<string, string>,
+): DeclarationCheckResult[] {
   const partnerOf = byCode(partners);
   return entries.flatMap((entry) => {
     const partner = partnerOf(entry.cui);
     const problem = entry.found ? problemOfState(entry) : null;
     if (!partner || !problem) return [];
-    const since = problem === 'insolvent' ? null : dayOf(stateAtAuthority(partner));
+    const since = problem === 'insolvent' ? null : leftOn.get(partner.cui);
     if (since && since > month.last) return [];
     const { cod_regula, title, advice, referinta_legala } = registerProblems[problem];
     const doubt =
@@ -59,13 +85,12 @@ export async function verifyOnrcPartnersD394(
       tip_rol: partner.role,
       total_baza: partner.total.base,
       total_tva: partner.total.vat,
-      stare_onrc: entry.stare_onrc,
     };
   });
 }
 
 /** Of "RADIERE din data 05.06.2019" the day, as it sorts; a firm in good order has none. */
-function dayOf(state = ''): string | null {
+export function dayOfLeaving(state = ''): string | null {
   const [, day, month, year] =
     /(?:RADI|DIZOLV|LICHID|SUSPEND).*\bdin data (\d\d)\.(\d\d)\.(\d{4})/i.exec(withShownDays(state)) ?? [];
   return day ? `${year}-${month}-${day}` : null;
@@ -98,25 +123,39 @@ const registerProblems = {
 } as const;
 
 /** Partners that are led by the same people as the declarant. */
-export async function verifyRelatedPartiesByAdminD394(
+async function* verifyRelatedPartiesByAdminD394(
   declarant: string | null,
-  partners: DeclaredPartner[],
-): Promise<DeclarationCheckResult[]> {
+  { count, slices }: DeclaredPartners,
+): Results {
   const own = digitsOfCode(declarant);
-  if (!canVerifyPartners() || own === '') return [];
-  let found: RelatedPartners;
-  try {
-    found = await relatedPartners(
-      own,
-      partners.map(({ cui }) => cui),
-    );
-  } catch (error) {
-    return [failed(related.categorie, 'D394-AFIL-ERR', '[D394 Related admin]', error)];
+  if (own === '') return;
+  const volume = { base: 0, vat: 0 };
+  let isKnown = true;
+  let [verified, shared] = [0, 0];
+  for await (const partners of slices()) {
+    let found: RelatedPartners;
+    try {
+      found = await relatedPartners(
+        own,
+        partners.map(({ cui }) => cui),
+      );
+    } catch (error) {
+      yield [failed(related.categorie, 'D394-AFIL-ERR', '[D394 Related admin]', error)];
+      return;
+    }
+    isKnown = found.isKnown;
+    if (!isKnown) break;
+    verified += partners.length - found.unverified.length;
+    const results = relatedIn(found.matches, partners);
+    for (const { total_baza, total_tva } of results) {
+      volume.base += total_baza ?? 0;
+      volume.vat += total_tva ?? 0;
+    }
+    shared += results.length;
+    if (results.length > 0) yield results;
   }
-  const { matches, isKnown, unverified } = found;
-  const verified = partners.length - unverified.length;
   if (!isKnown || verified === 0) {
-    return [
+    yield [
       {
         ...related,
         regula: `Părți afiliate neverificate: administratorii ${isKnown ? 'partenerilor' : 'firmei declarante'} nu sunt cunoscuți`,
@@ -127,62 +166,63 @@ export async function verifyRelatedPartiesByAdminD394(
           'poate spune dacă partenerii au administrator comun cu firma declarantă.',
       },
     ];
+    return;
   }
   const checked = checkedText(verified);
-  const left = unverifiedText(unverified.length);
-  if (matches.length === 0) {
-    return [
-      {
-        ...related,
-        regula: 'Nicio tranzacție cu părți afiliate prin administrator comun',
-        cod_regula: 'D394-AFIL-OK',
-        status: 'info',
-        detalii: `${checked} din declarația 394. Niciunul nu are administrator comun cu firma declarantă.${left}`,
-      },
-    ];
-  }
+  const left = unverifiedText(count - verified);
+  yield [
+    shared > 0
+      ? {
+          ...related,
+          regula: counted(shared, 'partener afiliat detectat', 'parteneri afiliați detectați'),
+          cod_regula: 'D394-AFIL-SUM',
+          status: 'avertisment',
+          detalii:
+            `${checked}. ${shared} ${shared === 1 ? 'are' : 'au'} administrator comun cu firma declarantă. ` +
+            text`Volum total: bază ${volume.base} RON, TVA ${volume.vat} RON.` +
+            left,
+        }
+      : {
+          ...related,
+          regula: 'Nicio tranzacție cu părți afiliate prin administrator comun',
+          cod_regula: 'D394-AFIL-OK',
+          status: 'info',
+          detalii: `${checked} din declarația 394. Niciunul nu are administrator comun cu firma declarantă.${left}`,
+        },
+  ];
+}
 
+function relatedIn(matches: OnrcAdminMatch[], partners: DeclaredPartner[]): DeclarationCheckResult[] {
   const partnerOf = byCode(partners);
-  const volume = { base: 0, vat: 0 };
-  const results: DeclarationCheckResult[] = [];
-  for (const [code, shared] of groupedBy(matches, ({ cui_partener }) => cui_partener)) {
-    const partner = partnerOf(code);
-    if (!partner) continue;
-    const { cui, role, total } = partner;
-    volume.base += total.base;
-    volume.vat += total.vat;
-    const name = shared[0]?.denumire_partener || partner.name;
-    const people = shared.map(({ admin_nume }) => admin_nume).join('; ');
-    results.push({
-      categorie: related.categorie,
-      regula: text`Tranzacții cu parte afiliată: ${name}`,
-      cod_regula: 'D394-AFIL-001',
-      status: 'avertisment',
-      detalii:
-        text`CUI ${cui} (${name}, ${role}) are administrator comun cu firma declarantă: ${people}. ` +
-        text`${counted(total.count, 'operațiune', 'operațiuni')}, bază ${total.base} RON, TVA ${total.vat} RON. ` +
-        'Tranzacțiile cu părți afiliate trebuie justificate la prețul pieței și documentate în dosarul ' +
-        'tranzacțiilor afiliate.',
-      referinta_legala: 'Cod Fiscal art.7 pct.26, art.19 alin.(7) - Persoane afiliate / preț de transfer',
-      cui_partener: cui,
-      den_partener: name,
-      tip_rol: role,
-      total_baza: total.base,
-      total_tva: total.vat,
-    });
-  }
-  const count = results.length;
-  results.push({
-    ...related,
-    regula: counted(count, 'partener afiliat detectat', 'parteneri afiliați detectați'),
-    cod_regula: 'D394-AFIL-SUM',
-    status: count > 0 ? 'avertisment' : 'info',
-    detalii:
-      `${checked}. ${count} ${count === 1 ? 'are' : 'au'} administrator comun cu firma declarantă. ` +
-      text`Volum total: bază ${volume.base} RON, TVA ${volume.vat} RON.` +
-      left,
-  });
-  return results;
+  return Array.from(
+    groupedBy(matches, ({ cui_partener }) => cui_partener),
+    ([code, shared]): DeclarationCheckResult[] => {
+      const partner = partnerOf(code);
+      if (!partner) return [];
+      const { cui, role, total } = partner;
+      const name = shared[0]?.denumire_partener || partner.name;
+      const people = shared.map(({ admin_nume }) => admin_nume).join('; ');
+      return [
+        {
+          categorie: related.categorie,
+          regula: text`Tranzacții cu parte afiliată: ${name}`,
+          cod_regula: 'D394-AFIL-001',
+          status: 'avertisment',
+          detalii:
+            text`CUI ${cui} (${name}, ${role}) are administrator comun cu firma declarantă: ${people}. ` +
+            text`${counted(total.count, 'operațiune', 'operațiuni')}, bază ${total.base} RON, TVA ${total.vat} RON. ` +
+            'Tranzacțiile cu părți afiliate trebuie justificate la prețul pieței și documentate în dosarul ' +
+            'tranzacțiilor afiliate.',
+          referinta_legala: 'Cod Fiscal art.7 pct.26, art.19 alin.(7) - Persoane afiliate / preț de transfer',
+          cui_partener: cui,
+          den_partener: name,
+          tip_rol: role,
+          total_baza: total.base,
+          total_tva: total.vat,
+        },
+      ];
+    },
+  ).flat();
 }
 
 const related = {

@@ -222,6 +222,7 @@ export async function deleteDeclaration(importId: number): Promise<void> {
     [importId],
   );
   await deleteOperations(importId);
+  await deleteInSlices('d394_verificari', 'import_id', importId);
   await db.run('DELETE FROM d394_imports WHERE id = ?', [importId]);
 }
 

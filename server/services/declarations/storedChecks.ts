@@ -3,8 +3,13 @@ import type {
   DeclarationCheckResult,
   DeclarationImport,
 } from '../../../contract/declarations.ts';
+import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
-import { placeholders } from '../../utils/lists.ts';
+import { isoTime } from '../../utils/clock.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { countingResults, resultsAsFound } from '../books/views/declaredRows.ts';
 
 /** What the checks of uploaded declarations have in common: how their results are kept and counted. */
 
@@ -15,6 +20,85 @@ export async function declarationOf(importId: number, type: 'D394' | 'D390'): Pr
   ]);
   if (!row) throw missing(type);
   return row;
+}
+
+/**
+ * Replaces the results of a declaration and sets its counters. A large one has hundreds of thousands, found within hours:
+ * they are written beside the earlier ones as they come, and one statement makes them count.
+ */
+export async function replaceChecks(
+  importId: number,
+  type: 'D394' | 'D390',
+  parts: AsyncIterable<DeclarationCheckResult[]>,
+): Promise<DeclarationCheckCounts> {
+  const db = getDatabase();
+  const update = async (changes: Record<string, Value>) => {
+    const assignments = Object.keys(changes).map((column) => `${column} = ?`);
+    const { changes: found } = await db.run(
+      `UPDATE d394_imports SET ${assignments.join(', ')} WHERE id = ? AND status <> 'deletion'`,
+      [...Object.values(changes), importId],
+    );
+    // Its user can delete a declaration, or upload a newer one, while its partners are looked up.
+    if (found === 0) throw missing(type);
+  };
+  await removeHidden(importId);
+  const earlier = await db.get<{ last: number }>(
+    'SELECT COALESCE(MAX(id), 0) AS last FROM d394_verificari WHERE import_id = ?',
+    [importId],
+  );
+  const last = earlier?.last ?? 0;
+  const counts = { eroare: 0, avertisment: 0, ok: 0, info: 0 };
+  try {
+    for await (const part of parts) {
+      await update({ results_to: last });
+      for (const results of slicesOf(part, 1000)) {
+        const rows = results.map((result) => [importId, ...Object.entries(columns).map(stored(result))]);
+        await db.bulkInsert('d394_verificari', ['import_id', ...Object.keys(columns)], rows);
+        await turnOfEventLoop();
+      }
+      for (const { status } of part) counts[status] += 1;
+    }
+    await update({
+      errors_count: counts.eroare,
+      warnings_count: counts.avertisment,
+      ok_count: counts.ok,
+      info_count: counts.info,
+      status: 'verified',
+      results_from: last + 1,
+      results_to: null,
+      ...(type === 'D394' && { verified_at: isoTime() }),
+    });
+  } finally {
+    await removeHidden(importId).catch((error: unknown) => {
+      // They stay hidden, and the next check removes them.
+      console.error('[Declaration]', messageOf(error));
+    });
+  }
+  const { eroare: erori, avertisment: avertismente, ok, info } = counts;
+  return { total: erori + avertismente + ok + info, erori, avertismente, ok };
+}
+
+/** In their order; a result that is about no partner lacks what it would tell of him. */
+export async function* foundResults(importId: number): AsyncGenerator<DeclarationCheckResult[]> {
+  const names = Object.keys(columns) as (keyof typeof columns)[];
+  for await (const rows of resultsAsFound(importId, names)) {
+    yield rows.map((row) => {
+      const told = Object.entries(row).filter(([, value]) => value !== null);
+      return Object.fromEntries(told) as unknown as DeclarationCheckResult;
+    });
+  }
+}
+
+/** The results that newer ones have replaced, or those of a check that did not come to its end. */
+async function removeHidden(importId: number): Promise<void> {
+  const { from, to } = await countingResults(importId);
+  if (from === null && to === null) return;
+  const remove = (condition: string) => deleteInSlices('d394_verificari', 'import_id', importId, condition);
+  if (from !== null) await remove(`id < ${from}`);
+  if (to !== null) await remove(`id > ${to}`);
+  await getDatabase().run('UPDATE d394_imports SET results_from = NULL, results_to = NULL WHERE id = ?', [
+    importId,
+  ]);
 }
 
 /**

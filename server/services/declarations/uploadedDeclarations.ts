@@ -1,6 +1,6 @@
 import {
   wasRead,
-  type DeclarationCheckResult,
+  type DeclarationCheckCounts,
   type DeclarationImport,
   type UploadedDeclaration,
 } from '../../../contract/declarations.ts';
@@ -37,13 +37,15 @@ export async function uploadDeclaration(
   for (const older of new Set([...stored, id])) if (older < latest) await deleteDeclaration(older);
 
   for (let staying = latest; ;) {
-    const results = await verifyDeclaration(staying).catch((error: unknown) => ({ error }));
+    const verificari = await verifyDeclaration(staying).catch((error: unknown) => ({ error }));
     const row = await findDeclaration(staying, file.userId);
-    if (row && Array.isArray(results)) return { import: row, stats, verificari: countsOf(results) };
+    if (row && !('error' in verificari)) return { import: row, stats, verificari };
     // It was replaced while its partners were looked up.
     const next = Math.max(...(await samePeriod()));
     if (row || next <= staying) {
-      throw 'error' in results ? results.error : new Error('Declarația a fost ștearsă în timpul verificării');
+      throw 'error' in verificari
+        ? verificari.error
+        : new Error('Declarația a fost ștearsă în timpul verificării');
     }
     staying = next;
   }
@@ -66,13 +68,13 @@ async function readUpload(
   return { id, type, filed, stats };
 }
 
-const running = new Map<number, Promise<DeclarationCheckResult[]>>();
+const running = new Map<number, Promise<DeclarationCheckCounts>>();
 
 /**
  * Asks the registries about the declaration's partners; its results replace the earlier ones. Who asks while they are
  * being looked up gets the same results.
  */
-export function verifyDeclaration(declarationId: number): Promise<DeclarationCheckResult[]> {
+export function verifyDeclaration(declarationId: number): Promise<DeclarationCheckCounts> {
   let run = running.get(declarationId);
   if (!run) {
     run = verify(declarationId).finally(() => running.delete(declarationId));
@@ -81,7 +83,7 @@ export function verifyDeclaration(declarationId: number): Promise<DeclarationChe
   return run;
 }
 
-async function verify(declarationId: number): Promise<DeclarationCheckResult[]> {
+async function verify(declarationId: number): Promise<DeclarationCheckCounts> {
   const row = await getDatabase().get<
     Pick<DeclarationImport, 'tip_declaratie' | 'status'> & { total_parteneri: number | null }
   >('SELECT tip_declaratie, status, total_parteneri FROM d394_imports WHERE id = ?', [declarationId]);
@@ -89,14 +91,14 @@ async function verify(declarationId: number): Promise<DeclarationCheckResult[]> 
   if (row && !wasRead(row) && row.status !== 'deletion') {
     throw new Refusal(409, 'Fișierul declarației nu a putut fi citit. Încărcați-l din nou.');
   }
-  const check = () =>
-    row?.tip_declaratie === 'D390' ? verifyD390(declarationId) : verifyD394(declarationId);
+  const check = async () =>
+    row?.tip_declaratie === 'D390' ? countsOf(await verifyD390(declarationId)) : verifyD394(declarationId);
   return (row?.total_parteneri ?? 0) > manyPartners ? largeOnes.use(check) : check();
 }
 
-/** All partners are in memory until each is answered for: of lists that are so long, one is checked at a time. */
+/** So long a list takes hours: nobody has two checked at once, and nobody else waits for them. */
 const manyPartners = 20_000;
-const largeOnes = placesFor(1);
+const largeOnes = placesFor(6, { each: 1 });
 
 /** The same for programs that keep every upload: older ones of the month stay. One that fails is marked so. */
 export async function addDeclaration(file: {
@@ -111,10 +113,10 @@ export async function addDeclaration(file: {
       throw error;
     },
   );
-  const results = await verifyDeclaration(id);
+  const verificari = await verifyDeclaration(id);
   const row = await findDeclaration(id, file.userId);
   if (!row) throw new Error('Declarația a fost ștearsă în timpul verificării');
-  return { import: row, stats, verificari: countsOf(results) };
+  return { import: row, stats, verificari };
 }
 
 /** Newest first. */

@@ -18,18 +18,45 @@ export function compareOperations(
 }
 
 /** What is wrong first. Summaries of the trade register, which older checks wrote, say nothing of a partner. */
-export function declaredResults(
+export async function* declaredResults(
   declarationId: number,
   compareResults = byCategory,
 ): AsyncGenerator<StoredDeclarationResult[]> {
-  const where = "COALESCE(line.cod_regula, '') <> 'D394-ONRC-SUM'";
-  return inOrder<StoredDeclarationResult, 'status' | 'categorie'>(
+  const where = `COALESCE(line.cod_regula, '') <> 'D394-ONRC-SUM' AND ${await isCounting(declarationId)}`;
+  yield* inOrder<StoredDeclarationResult, 'status' | 'categorie'>(
     declarationId,
     'd394_verificari',
     ['status', 'categorie'],
     compareResults,
     where,
   );
+}
+
+/** Some columns of them, in the order in which they were found. */
+export async function* resultsAsFound<Column extends keyof StoredDeclarationResult & string>(
+  declarationId: number,
+  columns: readonly Column[],
+): AsyncGenerator<Pick<StoredDeclarationResult, Column>[]> {
+  yield* slices<Pick<StoredDeclarationResult, Column>>(declarationId, {
+    select: columns.join(', '),
+    from: 'd394_verificari',
+    where: await isCounting(declarationId),
+    length: 2000,
+  });
+}
+
+/** While a check replaces results, the ids of those that count: the others are on their way in or out. */
+export async function countingResults(declarationId: number) {
+  const ids = await getDatabase().get<{ from: number | null; to: number | null }>(
+    'SELECT results_from AS `from`, results_to AS `to` FROM d394_imports WHERE id = ?',
+    [declarationId],
+  );
+  return ids ?? { from: null, to: null };
+}
+
+async function isCounting(declarationId: number): Promise<string> {
+  const { from, to } = await countingResults(declarationId);
+  return `line.id BETWEEN ${from ?? 0} AND ${to ?? 2 ** 31 - 1}`;
 }
 
 type Ranked = Pick<StoredDeclarationResult, 'status' | 'categorie'>;

@@ -10,7 +10,6 @@ import { messageOf, toldMessage } from '../../../utils/errors.ts';
 import { auditFileFor, auditFilesFor, lackOfAuditFile } from '../../declarations/auditFiles.ts';
 import { readD300Xml } from '../../declarations/d300Parser.ts';
 import { compareDeclarationWithSaft } from '../../declarations/declarationComparison.ts';
-import { countsOf } from '../../declarations/storedChecks.ts';
 import { storeComparison } from '../../declarations/storedComparisons.ts';
 import { verifyDeclaration } from '../../declarations/uploadedDeclarations.ts';
 import { storeCompanion, type Companion } from '../companions.ts';
@@ -114,8 +113,8 @@ async function readD300(file: Declaration): Promise<Step> {
 
 async function storeAndVerify(userId: number, file: Declaration, tip: 'D394' | 'D390'): Promise<Step> {
   const id = await storeCompanion(file, tip, { userId, time: isoTime() });
-  const results = await importPlaces.away(() => verifyDeclaration(id));
-  return { counts: [countsOf(results)], document: { d394_import_id: id } };
+  const counts = await importPlaces.away(() => verifyDeclaration(id));
+  return { counts: [counts], document: { d394_import_id: id } };
 }
 
 /** The books beside which a declaration stands: of the same batch, else stored before. A D390 has none but the first. */

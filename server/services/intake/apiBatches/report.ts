@@ -7,6 +7,7 @@ import type {
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { slices } from '../../books/slices.ts';
+import { resultsAsFound } from '../../books/views/declaredRows.ts';
 import { isKept } from '../../books/views/record.ts';
 import { wholeDetails } from '../../corelatii/resultGroups.ts';
 import { currentIds } from '../../corelatii/resultViews.ts';
@@ -62,17 +63,18 @@ async function* checksOf(
   for (const kind of ['d394', 'd390']) {
     for (const { d394_import_id: id, perioada } of ofKind(kind)) {
       if (!id || !(await findDeclaration(id, userId))) continue;
-      const rows = await resultsOfDeclaration(id);
-      yield rows.map(({ categorie, cod_regula, regula, status, detalii, referinta_legala }) => ({
-        sursa: kind.toUpperCase(),
-        perioada,
-        categorie,
-        cod_regula,
-        regula,
-        status,
-        detalii,
-        referinta_legala,
-      }));
+      for await (const rows of resultsOfDeclaration(id)) {
+        yield rows.map(({ categorie, cod_regula, regula, status, detalii, referinta_legala }) => ({
+          sursa: kind.toUpperCase(),
+          perioada,
+          categorie,
+          cod_regula,
+          regula,
+          status,
+          detalii,
+          referinta_legala,
+        }));
+      }
     }
   }
   for (const kind of ['d300', 'd394', 'd390']) {
@@ -113,12 +115,22 @@ const inPlainText = <Row extends { detalii: string | null }>(row: Row): Row => (
   detalii: row.detalii && wholeDetails(row.detalii),
 });
 
-export async function resultsOfDeclaration(declarationId: number): Promise<ListedDeclarationResult[]> {
-  const rows = await getDatabase().all<ListedDeclarationResult>(
-    `SELECT categorie, cod_regula, regula, status, detalii, referinta_legala, cui_partener, den_partener, stare_anaf,
-       total_baza, total_tva
-     FROM d394_verificari WHERE import_id = ? ORDER BY id`,
-    [declarationId],
-  );
-  return rows.map(inPlainText);
+export async function* resultsOfDeclaration(
+  declarationId: number,
+): AsyncGenerator<ListedDeclarationResult[]> {
+  for await (const rows of resultsAsFound(declarationId, listedColumns)) yield rows.map(inPlainText);
 }
+
+const listedColumns = [
+  'categorie',
+  'cod_regula',
+  'regula',
+  'status',
+  'detalii',
+  'referinta_legala',
+  'cui_partener',
+  'den_partener',
+  'stare_anaf',
+  'total_baza',
+  'total_tva',
+] as const satisfies (keyof ListedDeclarationResult)[];
