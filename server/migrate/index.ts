@@ -281,6 +281,8 @@ const steps: Step[] = [
   tables(file.billingCountries),
 
   tables(declarations.comparedOperations),
+
+  ...publicRecords.rankingIndexes.map(index),
 ];
 
 /** Brings the schema up to date; safe to run at every start. */

@@ -73,4 +73,11 @@ export const publicRecordIndexes = [
   'CREATE INDEX idx_sf_an_denumire ON sf_situatii(an, denumire)',
 ];
 
+/** Whoever ranks a year by these would else have all of it sorted. */
+export const rankingIndexes = [
+  'CREATE INDEX idx_sf_an_datorii ON sf_situatii(an, datorii)',
+  'CREATE INDEX idx_sf_an_capitaluri ON sf_situatii(an, capitaluri)',
+  'CREATE INDEX idx_sf_an_active ON sf_situatii(an, active_total)',
+];
+
 export const searchedNames = 'CREATE FULLTEXT INDEX ft_sf_denumire ON sf_situatii(denumire)';

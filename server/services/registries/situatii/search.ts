@@ -6,7 +6,7 @@ import type {
 } from '../../../../contract/publicRegistries.ts';
 import { placesFor } from '../../../base/work/background.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
-import { addDenumireCond } from '../sfDenumire.ts';
+import { rankedStatements, type Filter } from './ranking.ts';
 
 /** The figures by which companies can be ranked. */
 export const SF_ORDER_PUB: readonly StatementOrder[] = [
@@ -38,42 +38,24 @@ export interface StatementFilter {
 
 /** The companies of a year, ranked by one of their figures. */
 export async function searchStatements(filter: StatementFilter): Promise<StatementSearch> {
-  const { an, order, dir, limit } = filter;
-  const conditions = ['an = ?'];
-  const values: Value[] = [an];
-  const asked: [condition: string, value: Value | undefined][] = [
-    ['caen = ?', filter.caen],
-    ['judet = ?', filter.judet || null],
-    ['tip = ?', filter.tip || null],
-    ['cifra_afaceri >= ?', filter.minTurnover],
-    ['nr_salariati >= ?', filter.minStaff],
-    ['profit_net >= ?', filter.minProfit],
-    ['cifra_afaceri <= ?', filter.maxTurnover],
-    ['profit_net <= ?', filter.maxProfit],
+  const { an, order, dir, limit, q } = filter;
+  const asked: [column: Filter[0], comparison: Filter[1], value: Value | undefined][] = [
+    ['caen', '=', filter.caen],
+    ['judet', '=', filter.judet || null],
+    ['tip', '=', filter.tip || null],
+    ['cifra_afaceri', '>=', filter.minTurnover],
+    ['nr_salariati', '>=', filter.minStaff],
+    ['profit_net', '>=', filter.minProfit],
+    ['cifra_afaceri', '<=', filter.maxTurnover],
+    ['profit_net', '<=', filter.maxProfit],
   ];
-  for (const [condition, value] of asked) {
-    if (value === null || value === undefined) continue;
-    conditions.push(condition);
-    values.push(value);
-  }
-  addDenumireCond(filter.q, conditions, values);
-  // Downwards both back ends put rows without the figure last by themselves, and an index serves the order.
-  const ranking = dir === 'DESC' ? `${order} DESC` : `${order} IS NULL, ${order}`;
-  const rezultate = await searches.use(async () =>
-    getDatabase().all<StatementSearch['rezultate'][number]>(
-      `${inTime} cui, denumire, judet, caen, tip, cifra_afaceri, venituri_totale, profit_net, nr_salariati, capitaluri
-     FROM sf_situatii WHERE ${conditions.join(' AND ')} ORDER BY ${ranking} LIMIT ${limit}`,
-      values,
-    ),
-  );
+  const filters = asked.filter((one): one is Filter => one[2] !== null && one[2] !== undefined);
+  const rezultate = await searches.use(() => rankedStatements({ an, order, dir, limit, q, filters }));
   return { an, order, dir, rezultate };
 }
 
 /** Anybody may search: those who work with their own books keep most of the database's connections. */
 const searches = placesFor(3);
-
-/** Five seconds at most: the first comment is read by MariaDB alone, the second by MySQL; SQLite reads neither. */
-const inTime = '/*M! SET STATEMENT max_statement_time=5 FOR */ SELECT /*+ MAX_EXECUTION_TIME(5000) */';
 
 /** The last year of which there are statements. */
 export async function lastYear(): Promise<number | null> {
