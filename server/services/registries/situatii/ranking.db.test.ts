@@ -88,7 +88,8 @@ it('lets others have their turns while it looks for what few have', async () => 
   });
   await found({ q: 'lemn rar', order: 'datorii' });
   clearImmediate(counting);
-  expect(turns).toBeGreaterThan(12);
+  // MariaDB answers in one statement, and holds nobody up.
+  expect(turns).toBeGreaterThan(db._type === 'sqlite' ? 12 : 0);
 });
 
 it.each(SF_ORDER_PUB)('an index has the year by %s', async (order) => {
