@@ -65,15 +65,20 @@ const rounding = 10;
 /** Rates are optional in the file: 0, or 1 for a foreign currency, says that none is declared. */
 const hasRate = "UPPER(currency_code) NOT IN ('', 'RON') AND exchange_rate NOT IN (0, 1)";
 
+/** What lei come to by their rate. Of what is taken back, some programs write the currency without a minus. */
+const sqlAtRate = (lei: string) => `SIGN(${lei}) * ABS(currency_amount) * exchange_rate`;
+const atRate = (lei: number, line: Pick<InvoiceLine | JournalLine, 'currency_amount' | 'exchange_rate'>) =>
+  Math.sign(lei) * Math.abs(line.currency_amount) * line.exchange_rate;
+
 /** The lei of a purchase in foreign currency follow from its rate. */
 export const purchaseRate: LineRule = {
   rule: invoiceAmountRules['CNT-004'],
   purchases: {
-    where: `${hasRate} AND ${exceedsCondition('amount - currency_amount * exchange_rate', rounding)}`,
+    where: `${hasRate} AND ${exceedsCondition(`amount - ${sqlAtRate('amount')}`, rounding)}`,
     once: [...nameOfInvoice, 'line_number', 'amount', 'currency_code', 'currency_amount', 'exchange_rate'],
     finding(line) {
       const { amount, currency_code, currency_amount, exchange_rate } = line;
-      const difference = Math.abs(amount - currency_amount * exchange_rate);
+      const difference = Math.abs(amount - atRate(amount, line));
       return {
         title: text`Curs valutar eronat: ${invoiceOf(line)} linia ${numberOf(line)}`,
         details:
@@ -181,10 +186,10 @@ export function debitRate(run: Run): LineRule {
     rule: invoiceAmountRules['CNT-013'],
     journal: {
       where: `${hasRate} AND debit_amount <> 0 AND NOT ${prefixCondition('account_id', ['442'])}
-        AND ${exceedsCondition('debit_amount - currency_amount * exchange_rate', rounding)}`,
+        AND ${exceedsCondition(`debit_amount - ${sqlAtRate('debit_amount')}`, rounding)}`,
       explained: (lines) => fittingTogether(run, lines),
       finding(line) {
-        const difference = line.debit_amount - line.currency_amount * line.exchange_rate;
+        const difference = line.debit_amount - atRate(line.debit_amount, line);
         const key = JSON.stringify([line.account_id, line.currency_code]);
         const sum = sums.get(key) ?? { example: line, count: 0, total: 0 };
         sums.set(key, { ...sum, count: sum.count + 1, total: sum.total + difference });
@@ -223,16 +228,15 @@ async function withExchangeDifference(
     line.currency_amount === 0 ||
     startsWithAny(line.account_id, differences) ||
     (startsWithAny(line.account_id, debts) && isLikelyRate(line));
-  const atRate = `CASE WHEN ${prefixCondition('account_id', differences)} THEN 0
-    WHEN ${hasRate} THEN currency_amount * exchange_rate * CASE WHEN credit_amount <> 0 THEN -1 ELSE 1 END
-    ELSE debit_amount - credit_amount END`;
+  const expected = `CASE WHEN ${prefixCondition('account_id', differences)} THEN 0
+    WHEN ${hasRate} THEN ${sqlAtRate('(debit_amount - credit_amount)')} ELSE debit_amount - credit_amount END`;
   for (const part of entriesOf(lines.filter(mayDiffer))) {
     const entries = await db.all<{ id: number }>(
       `SELECT tranzactie_id AS id FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(part)})
          AND (currency_amount = 0 OR ${prefixCondition('account_id', [...debts, ...differences])})
        GROUP BY tranzactie_id
-       HAVING NOT ${exceedsCondition(`SUM(debit_amount - credit_amount - (${atRate}))`, rounding)}
+       HAVING NOT ${exceedsCondition(`SUM(debit_amount - credit_amount - (${expected}))`, rounding)}
          AND SUM(CASE WHEN ${prefixCondition('account_id', differences)} THEN 1 ELSE 0 END) > 0`,
       part,
     );
@@ -256,7 +260,7 @@ async function withRestOfPayment({ db }: Run, lines: JournalLine[]): Promise<(li
   const keyOf = ({ tranzactie_id, account_id }: Pick<JournalLine, 'tranzactie_id' | 'account_id'>) =>
     `${tranzactie_id} ${account_id}`;
   const inLei = "(currency_amount = 0 OR UPPER(currency_code) IN ('', 'RON'))";
-  const debited = `CASE WHEN debit_amount = 0 THEN 0 WHEN ${hasRate} THEN debit_amount - currency_amount * exchange_rate
+  const debited = `CASE WHEN debit_amount = 0 THEN 0 WHEN ${hasRate} THEN debit_amount - ${sqlAtRate('debit_amount')}
     WHEN ${inLei} THEN debit_amount ELSE 0 END`;
   const lost = `CASE WHEN ${inLei} THEN credit_amount ELSE 0 END`;
   for (const part of entriesOf(lines)) {
@@ -285,7 +289,7 @@ interface WrongDebits {
 
 function wrongDebits({ example, count, total }: WrongDebits): Notice {
   const { account_id, currency_code, currency_amount, exchange_rate, debit_amount } = example;
-  const implied = currency_amount === 0 ? 0 : debit_amount / currency_amount;
+  const implied = currency_amount === 0 ? 0 : Math.abs(debit_amount / currency_amount);
   return {
     title: text`Valoare lei eronată debit: cont ${account_id}, ${currency_code} — ${counted(count, 'linie', 'linii')}`,
     details:
