@@ -70,6 +70,10 @@ export const purchaseSeries = {
 
 export type PurchaseSeries = keyof typeof purchaseSeries;
 
+/** How the codes of company cars begin: many programs write the half of the VAT that is deducted, alone or beside the other half. */
+export const halfDeducted = ['32', '33', '34'];
+export const otherHalf = '39';
+
 /** Operations that have another number outside the first series; null where they have none. */
 const renumbered: Record<string, string | null> = {
   '7325': '7306',

@@ -380,6 +380,28 @@ function adjustVat(file: AuditFile, tax_code: string): void {
   file.post([debit('635', 1500, { tax_type: '300', tax_code, tax_amount: 1500 }), credit('4426', 1500)]);
 }
 
+/** The VAT that is deducted stands with the price, the other half by itself. */
+function fuelOfCar(file: AuditFile, tax_amount: number): void {
+  for (const tax_code of ['341101', '391101']) list(file, tax_code, 19);
+  const tax = { tax_type: '300', tax_code: '341101', tax_amount };
+  const rest = { tax_type: '300', tax_code: '391101', tax_amount: 95 };
+  file.purchase({
+    supplier: 'Papetărie SRL',
+    lines: [
+      { account_id: '6022', amount: 1000, ...tax },
+      { account_id: '635', amount: 0, ...rest },
+    ],
+    entry: [debit('6022', 1000, tax), debit('635', 95, rest), debit('4426', 95), credit('401', 1190)],
+  });
+}
+
+/** 1.000 EUR of goods go back to their supplier, in red: the currency has no minus. */
+function sendBack(file: AuditFile, rate: number): void {
+  const [amount, sum] = [-1000 * rate, euro(1000, 5.0512)];
+  const entry = [debit('371', amount, sum), credit('401', amount)];
+  file.purchase({ supplier: 'Papetărie SRL', lines: [{ account_id: '371', amount, ...sum }], entry });
+}
+
 /** Buys without VAT on the 11th, and with it on another day. */
 function registerOn(file: AuditFile, day: string): void {
   file.transactions = [];
@@ -661,6 +683,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       wrong: (file) =>
         file.post([...movedEuro('5124', '4111', 15_153.6, 5.0787), debit('5124', 60), credit('7651', 60)]),
     },
+    ...['CNT-004', 'CNT-013'].map((rule) => ({
+      rule,
+      name: 'what is sent back has its lei in red alone',
+      sound: (file: AuditFile) => sendBack(file, 5.0512),
+      wrong: (file: AuditFile) => sendBack(file, 5.5),
+    })),
     {
       rule: 'CNT-001',
       name: 'a line of 0 lei is posted nowhere',
@@ -735,6 +763,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       sound: (file) => buyAbroad(file, '301304'),
       wrong: (file) => buyAbroad(file, '308302'),
     },
+    ...['ANAF-002', 'ANAF-021'].map((rule) => ({
+      rule,
+      name: 'half of the VAT on a company car is deducted',
+      sound: (file: AuditFile) => fuelOfCar(file, 95),
+      wrong: (file: AuditFile) => fuelOfCar(file, 60),
+    })),
     {
       rule: 'ANAF-002',
       name: 'deducted VAT is adjusted by the pro rata',

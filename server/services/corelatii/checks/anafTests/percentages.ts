@@ -1,4 +1,4 @@
-import { adjustedVatCodes, correctionCodes } from '../../../../data/taxCodes.ts';
+import { adjustedVatCodes, correctionCodes, otherHalf } from '../../../../data/taxCodes.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
   exceeds,
@@ -49,6 +49,9 @@ export const percentageTestRules = rulesOf({
   },
 });
 
+/** Many programs write only what is deducted of a company car's VAT. */
+const halfWillDo = 'la deducerea de 50% poate fi și jumătate';
+
 /**
  * ANAF-002: a tax in the journal is its code's percentage of the line. What another tax than VAT was
  * withheld from is told by the payment alone.
@@ -59,8 +62,8 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
   return {
     rule: percentageTestRules['ANAF-002'],
     journal: {
-      // VAT that the company charges to itself is an expense of its own, without a base.
-      where: `tax_amount <> 0 AND highest_percentage > 0 AND NOT ${prefixCondition('tax_code', ['3800'])}
+      // VAT that the company charges to itself, or may not deduct of a car, is an expense of its own, without a base.
+      where: `tax_amount <> 0 AND highest_percentage > 0 AND NOT ${prefixCondition('tax_code', ['3800', otherHalf])}
         AND (tax_type = '300' AND ${taxIsOff('ABS(tax_amount)', `ABS(${journalAmount})`)} ${declared})`,
       parameters: codes,
       finding(line) {
@@ -87,7 +90,7 @@ export function journalPercentageTest(taxTable: TaxTable, declaredBases: Declare
     allClear: {
       details:
         'TVA de pe liniile de jurnal și impozitele cu baza declarată la plată corespund cu procentele din nomenclatorul ' +
-        'fiscal (cu o abatere de cel mult 1 leu)',
+        `fiscal (cu o abatere de cel mult 1 leu; ${halfWillDo})`,
     },
   };
 }
@@ -103,7 +106,8 @@ export async function invoicePercentageTests({ books }: Run, taxTable: TaxTable)
   const isOff: Objection<InvoiceLine> = {
     // A line that is VAT itself is no base.
     where: `tax_amount <> 0 AND highest_percentage > 0 AND ${taxIsOff('tax_amount', 'amount')}
-      AND NOT ${prefixCondition("COALESCE(line.account_id, '')", ['4426', '4427', '4428'])}`,
+      AND NOT ${prefixCondition("COALESCE(line.account_id, '')", ['4426', '4427', '4428'])}
+      AND NOT ${prefixCondition('tax_code', [otherHalf])}`,
     finding(line) {
       const nearest = nearestTax(taxTable.ratesOf(line), line.tax_amount, () => line.amount);
       if (!nearest || !exceeds(nearest.difference, 1)) return null;
@@ -128,7 +132,7 @@ export async function invoicePercentageTests({ books }: Run, taxTable: TaxTable)
     allClear: {
       details:
         `Liniile de facturi ${kind} care au TVA îl au conform procentului din nomenclator ` +
-        '(cu o abatere de cel mult 1 leu)',
+        `(cu o abatere de cel mult 1 leu${kind === 'cumpărare' ? `; ${halfWillDo}` : ''})`,
     },
   });
   return [

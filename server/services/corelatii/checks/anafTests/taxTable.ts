@@ -1,11 +1,15 @@
-import type { Run } from '../shared.ts';
+import { halfDeducted } from '../../../../data/taxCodes.ts';
+import { startsWithAny, type Run } from '../shared.ts';
 
 /** The tax types and codes that the file itself lists, with their percentages. */
 export interface TaxTable {
   entries: TaxEntry[];
   /** The entry of a line's type and code; some files list a pair twice: the last counts. */
   lastOf: (line: TaxPair) => TaxEntry | undefined;
-  /** The percentages above 0 that the pair is listed with: an old and a new rate, where the rate changed. */
+  /**
+   * The percentages above 0 that the pair is listed with: an old and a new rate, where the rate changed. Of a company car
+   * half of them will do.
+   */
   ratesOf: (line: TaxPair) => number[];
 }
 
@@ -40,7 +44,11 @@ export async function readTaxTable({ books }: Run): Promise<TaxTable> {
   return {
     entries,
     lastOf: (line) => last.get(keyOf(line)),
-    ratesOf: (line) => [...(rates.get(keyOf(line)) ?? [])],
+    ratesOf(line) {
+      const listed = [...(rates.get(keyOf(line)) ?? [])];
+      const isHalved = startsWithAny(line.tax_code ?? '', halfDeducted);
+      return isHalved ? listed.flatMap((rate) => [rate, rate / 2]) : listed;
+    },
   };
 }
 
