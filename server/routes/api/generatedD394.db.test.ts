@@ -495,6 +495,13 @@ test.each<[how: string, lines: [tax_code: string, amount: number, tax_amount: nu
     ],
   ],
   [
+    'the other half as an expense under the same code',
+    [
+      ['341101', 1500, 142.5],
+      ['341101', 142.5, 0],
+    ],
+  ],
+  [
     'a credit note and another rate beside it',
     [
       ['331101', 1600, 152],

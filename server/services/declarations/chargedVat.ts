@@ -1,4 +1,4 @@
-import { taxCodes } from '../../data/taxCodes.ts';
+import { halfDeducted, otherHalf, taxCodes } from '../../data/taxCodes.ts';
 import { addTo, groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
@@ -46,7 +46,7 @@ async function halvedSums(books: Books): Promise<ReadonlyMap<number, ReadonlyMap
   const invoices = new Map<number, CodedSum[]>();
   for await (const sums of books.purchases.slices<CodedSum>({
     select: 'line.invoice_id AS invoice, line.tax_code AS code, line.base, line.vat',
-    where: prefixCondition('line.tax_code', ['32', '33', '34', '39']),
+    where: prefixCondition('line.tax_code', [...halfDeducted, otherHalf]),
   })) {
     for (const sum of sums) addTo(invoices, sum.invoice, sum);
   }
@@ -61,16 +61,22 @@ function mendsOf(sums: CodedSum[]): ReadonlyMap<string, Mend> {
       return { code, rate: taxCodes.get(code)?.rate, base: sumOf(those, 'base'), vat: sumOf(those, 'vat') };
     },
   );
-  const isOtherHalf = ({ code }: { code: string }) => code.startsWith('39');
+  const isOtherHalf = ({ code }: { code: string }) => code.startsWith(otherHalf);
   for (const { code, rate = 0, base, vat } of codes.filter((one) => !isOtherHalf(one))) {
-    const half = (base * rate) / 200;
+    if (rate === 0 || base === 0) continue;
     // Programs round line by line.
-    const isHalf = (amount: number) => Math.abs(amount - half) <= Math.max(0.02, Math.abs(base) / 1000);
-    if (half === 0 || !isHalf(vat)) continue;
+    const isHalfOf = (whole: number, amount: number) =>
+      Math.abs(amount - (whole * rate) / 200) <= Math.max(0.02, Math.abs(whole) / 1000);
     const other = codes.find((one) => isOtherHalf(one) && one.rate === rate);
-    if (!other) mends.set(code, (sum) => ({ ...sum, vat: sum.vat * 2 }));
-    // Booked as an expense, it is no part of what was bought.
-    else if (isHalf(other.base)) mends.set(other.code, (sum) => ({ ...sum, base: 0, vat: sum.base }));
+    if (isHalfOf(base, vat)) {
+      if (!other) mends.set(code, (sum) => ({ ...sum, vat: sum.vat * 2 }));
+      // Booked as an expense, it is no part of what was bought.
+      else if (isHalfOf(base, other.base))
+        mends.set(other.code, (sum) => ({ ...sum, base: 0, vat: sum.base }));
+    } else if (isHalfOf(base - vat, vat)) {
+      // So it is where it stands under the same code.
+      mends.set(code, (sum) => ({ ...sum, base: sum.base - sum.vat, vat: sum.vat * 2 }));
+    }
   }
   return mends;
 }
