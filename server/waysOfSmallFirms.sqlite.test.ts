@@ -6,6 +6,7 @@ import { getDatabase } from './config/database.ts';
 import { migrate } from './migrate/index.ts';
 import { openBooks } from './services/books/index.ts';
 import { correlateD394Saft } from './services/declarations/d394Correlation.ts';
+import { vatOnPayment } from './services/declarations/d394PaidVat.ts';
 import { round2 } from './utils/money.ts';
 
 /* Firms of every kind come to the same figures, whatever program wrote their books. */
@@ -35,10 +36,12 @@ async function figuresOf(firm: SmallFirm, way?: string) {
     // Some accounts have a number behind that of the chart.
     .map(([account, { debit, credit }]) => `${account.replace(/\.01$/, '')}: ${round2(debit - credit)}`);
   const { comparatie } = await correlateD394Saft(declaration, importId);
+  const onCashVat = file.header.company_tax_type === '100040';
   return {
     sales: await invoices('sales'),
     purchases: await invoices('purchases'),
     turnover: turnover.sort(),
+    paid: onCashVat && (await vatOnPayment(books, { months: null, day: file.header.end_date, onCashVat })),
     compared: comparatie.map(({ saft_baza, saft_tva }) => [saft_baza, saft_tva]),
   };
 }

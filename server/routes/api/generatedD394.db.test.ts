@@ -732,6 +732,14 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     { 9: 270, 19: 190 },
   ],
   [
+    'in notes of their own',
+    (one) => {
+      one.pay({ supplier: 'Anticariat Alt SRL', amount: 4460 });
+      for (const vat of [190, 270]) one.post(moved(vat), by(one, 'Anticariat Alt SRL'));
+    },
+    { 9: 270, 19: 190 },
+  ],
+  [
     'one sum, half of an invoice',
     (one) => {
       const entry = [debit('371', 4000), debit('4428', 460), credit('401', 4460)];

@@ -16,6 +16,7 @@ export async function cashVatSuppliers(
   purchases: PaidVat[],
   { day, onCashVat }: { day: string; onCashVat: boolean },
 ): Promise<(one: PaidVat) => boolean> {
+  if (purchases.length === 0) return () => false;
   const partnerOf = await partnersOf(books, 'purchase');
   const codeOf = (partner: string) => {
     const filed = partnerOf(partner).filedCode();

@@ -5,6 +5,7 @@ import type { Books } from '../books/index.ts';
 import { cashVatSuppliers } from './cashVatSuppliers.ts';
 import { lei } from './declarationXml.ts';
 import { movedVat, type PaidVat } from './movedVat.ts';
+import { tellRatesOfNotes } from './ratesOfNotes.ts';
 import { vatBookedAtOnce } from './vatAtOnce.ts';
 
 interface Declared {
@@ -20,6 +21,7 @@ export async function vatOnPayment(
   { months, day, onCashVat }: Declared,
 ): Promise<Pick<D394Information, 'tvaDedAI' | 'tvaDed' | 'tvaCol'>> {
   const moved = await movedVat(books, day, months);
+  await tellRatesOfNotes(moved, day);
   const known = { months, onCashVat, moved };
   const ofKind = async (kind: PaidVat['kind']) => [
     ...moved.filter((one) => one.kind === kind),

@@ -52,8 +52,8 @@ export function chargedBy<Line extends DueLine>(
       ([partner, those]) => ({ partner, document: '', amount: sumOf(those, 'amount') }),
     ).filter(({ amount }) => Math.sign(round2(amount)) === sign);
     const [payment, another] = payments;
-    const isApart = group.lines.length > 1 && payment && !another;
-    const rates = isApart ? ratesTogether(group.lines, payment.amount, known.times) : null;
+    const hasOnePayment = payment && !another && group.lines.length > 1;
+    const rates = hasOnePayment ? ratesTogether(group.lines, payment.amount, known.times) : null;
     return group.lines.flatMap((line, place) =>
       partsOf(line, known.rateBeside || (rates?.[place] ?? 0), { ...group, payments }, known).map((part) => ({
         ...part,
@@ -82,10 +82,19 @@ function groupsOf<Line extends DueLine>(lines: Line[], paid: Payment[], times: n
   if (paidTo.size < 2) return [...groups, { lines: nameless, paid }];
   // A bank's whole statement may be one entry, with the VAT in the order of the payments.
   for (const one of paid) {
-    const count = [1, 2, 3, 4].find((some) => ratesTogether(nameless.slice(0, some), one.amount, times));
-    if (count) groups.push({ lines: nameless.splice(0, count), paid: [one] });
+    const settled = settledBy(one.amount, nameless, times);
+    if (settled.length > 0) groups.push({ lines: settled.map(({ line }) => line), paid: [one] });
   }
   return [...groups, ...nameless.map((line) => ({ lines: [line], paid }))];
+}
+
+/** Takes off the head of some VAT what comes to a payment with its bases, and tells the rates. */
+export function settledBy<Line extends { vat: number }>(amount: number, lines: Line[], times: number[][]) {
+  for (const count of [1, 2, 3, 4]) {
+    const rates = ratesTogether(lines.slice(0, count), amount, times);
+    if (rates) return lines.splice(0, count).map((line, place) => ({ line, rate: rates[place] ?? null }));
+  }
+  return [];
 }
 
 function partsOf(
