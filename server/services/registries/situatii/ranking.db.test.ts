@@ -49,10 +49,7 @@ const num = (value: Row['cui']) => Number(value);
 test.each<[Partial<StatementFilter>, (row: Row) => boolean]>([
   [{}, () => true],
   [{ order: 'datorii' }, () => true],
-  [
-    { order: 'datorii', minStaff: 1, maxTurnover: 0 },
-    (row) => num(row.nr_salariati) >= 1 && row.cifra_afaceri !== null && num(row.cifra_afaceri) <= 0,
-  ],
+  [{ order: 'datorii', minStaff: 1, limit: 28_000 }, (row) => num(row.nr_salariati) >= 1],
   // Few enough to be shown whole, with those that lack the figure.
   [{ order: 'profit_net', q: 'lemn' }, ({ denumire }) => String(denumire).startsWith('LEMN')],
   [{ order: 'profit_net', tip: 'banca', limit: 9 }, ({ tip }) => tip === 'banca'],

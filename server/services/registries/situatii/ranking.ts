@@ -21,11 +21,12 @@ export async function rankedStatements(ranking: Ranking): Promise<Statement[]> {
   const { an, order, dir, limit, q, filters } = ranking;
   const { conditions, values } = fulfilling(an, filters);
   addDenumireCond(q, conditions, values);
+  const sources = await sourcesOf(ranking);
   // Upwards those without the figure are read apart: an order that puts them last is in no index.
   const parts = dir === 'DESC' ? [[]] : [[`${order} IS NOT NULL`], [`${order} IS NULL`]];
   const found: Statement[] = [];
   for (const part of parts) {
-    for await (const source of getDatabase()._type === 'sqlite' ? slices(ranking, part) : [wholeTable]) {
+    for await (const source of sources(part)) {
       const rows = await getDatabase().all<Statement>(
         `${inTime} cui, denumire, judet, caen, tip, cifra_afaceri, venituri_totale, profit_net, nr_salariati, capitaluri
          FROM ${source.from} WHERE ${[...conditions, ...part].join(' AND ')}
@@ -42,24 +43,63 @@ export async function rankedStatements(ranking: Ranking): Promise<Statement[]> {
 /** Five seconds at most: the first comment is read by MariaDB alone, the second by MySQL; SQLite reads neither. */
 const inTime = '/*M! SET STATEMENT max_statement_time=5 FOR */ SELECT /*+ MAX_EXECUTION_TIME(5000) */';
 
+/** What stands behind FROM. */
 interface Source {
   from: string;
   values: Value[];
 }
-const wholeTable: Source = { from: 'sf_situatii', values: [] };
 
 /**
  * On SQLite everybody waits while a statement runs, and one that looks for part of a name or for what few have would
- * read the whole year. So each reads a slice of it, in the wanted order. Mostly the first has enough, or one of the
- * filters leaves no more than that by itself.
+ * read the whole year. So it reads those few, where an index tells them, or a slice after the other in the wanted order,
+ * of which mostly the first has enough.
  */
-async function* slices({ an, order, dir, filters }: Ranking, part: string[]): AsyncGenerator<Source> {
-  const few = await narrowOnes(an, filters);
-  if (few) {
-    const { conditions, values } = fulfilling(an, few);
-    yield { from: `(SELECT * FROM sf_situatii WHERE ${conditions.join(' AND ')} LIMIT ${length})`, values };
-    return;
+async function sourcesOf(
+  ranking: Ranking,
+): Promise<(part: string[]) => Iterable<Source> | AsyncIterable<Source>> {
+  if (getDatabase()._type === 'mysql') return () => [{ from: 'sf_situatii', values: [] }];
+  const few = (await fewByFilter(ranking)) ?? (await fewByName(ranking));
+  return few ? () => [few] : (part) => slices(ranking, part);
+}
+
+/** Of a slice, and of what counts as few. The limit also keeps SQLite from making one statement of two. */
+const length = 20_000;
+
+/** Of the filters of one column. */
+async function fewByFilter({ an, filters }: Ranking): Promise<Source | undefined> {
+  for (const those of groupedBy(filters, ([column]) => column).values()) {
+    const { conditions, values } = fulfilling(an, those);
+    const where = `sf_situatii WHERE ${conditions.join(' AND ')}`;
+    if ((await countOf(`(SELECT 1 FROM ${where} LIMIT ${length + 1})`, values)) > length) continue;
+    return { from: `(SELECT * FROM ${where} LIMIT ${length})`, values };
   }
+  return undefined;
+}
+
+/** The names stand in an index, which is read much faster than the table. */
+async function fewByName({ an, q }: Ranking): Promise<Source | undefined> {
+  const conditions: string[] = [];
+  const values: Value[] = [];
+  addDenumireCond(q, conditions, values);
+  if (conditions.length === 0) return undefined;
+  const total = await countOf('sf_situatii WHERE an = ?', [an]);
+  const places: number[] = [];
+  for (let first = 0; first < total && places.length <= length; first += 2 * length) {
+    const slice = `SELECT rowid AS place, denumire FROM sf_situatii WHERE an = ?
+      ORDER BY denumire LIMIT ${2 * length} OFFSET ${first}`;
+    const rows = await getDatabase().all<{ place: number }>(
+      `SELECT place FROM (${slice}) WHERE ${conditions.join(' AND ')}`,
+      [an, ...values],
+    );
+    places.push(...rows.map(({ place }) => place));
+    await turnOfEventLoop();
+  }
+  if (places.length > length) return undefined;
+  const those = `rowid IN (SELECT value FROM json_each(?)) LIMIT ${length}`;
+  return { from: `(SELECT * FROM sf_situatii WHERE ${those})`, values: [JSON.stringify(places)] };
+}
+
+async function* slices({ an, order, dir, filters }: Ranking, part: string[]): AsyncGenerator<Source> {
   const ranked = filters.filter(([column]) => column === order);
   const { conditions, values } = fulfilling(an, ranked);
   const all = `sf_situatii WHERE ${[...conditions, ...part].join(' AND ')}`;
@@ -70,18 +110,6 @@ async function* slices({ an, order, dir, filters }: Ranking, part: string[]): As
     total ??= await countOf(all, values);
     await turnOfEventLoop();
   }
-}
-
-const length = 20_000;
-
-/** Those of a column that leave no more than a slice. */
-async function narrowOnes(an: number, filters: Filter[]): Promise<Filter[] | undefined> {
-  for (const those of groupedBy(filters, ([column]) => column).values()) {
-    const { conditions, values } = fulfilling(an, those);
-    const some = `(SELECT 1 FROM sf_situatii WHERE ${conditions.join(' AND ')} LIMIT ${length + 1})`;
-    if ((await countOf(some, values)) <= length) return those;
-  }
-  return undefined;
 }
 
 function fulfilling(an: number, filters: Filter[]): { conditions: string[]; values: Value[] } {
