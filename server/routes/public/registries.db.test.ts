@@ -1,3 +1,4 @@
+import mysql from 'mysql2/promise';
 import { afterAll, beforeAll, beforeEach, expect, it, test, vi } from 'vitest';
 import { firmNamed } from '../../../test/fixtures/firms.ts';
 import { startAnaf } from '../../../test/peers/anaf.ts';
@@ -78,6 +79,35 @@ test.each([
 ])('%s is refused with %i', async (path, status, error) => {
   const expected: unknown = typeof error === 'string' ? error : expect.stringMatching(error);
   expect(await get(path)).toMatchObject({ status, body: { error: expected } });
+});
+
+it('reads four searches at a time, two for each caller, and looks codes up beside them', async () => {
+  const database = await mysql.createConnection({ host: '127.0.0.1', port: register.port, user: 'root' });
+  await database.query('LOCK TABLES corvanta_onrc.onrc_reprezentanti_if WRITE');
+  const search = (address: string) =>
+    fetch(`${server.base}/api/public/onrc/reprezentant?nume=ardelean`, {
+      headers: { 'X-Forwarded-For': address },
+    });
+  const lookUp = () => get(`/onrc/search?q=${grocer}`);
+  const held = async () => {
+    const [rows] = await database.query('SHOW PROCESSLIST');
+    return (rows as { State: string }[]).filter(({ State }) => State.startsWith('Waiting for table')).length;
+  };
+
+  const searches = Array.from({ length: 6 }, () => search('192.0.2.1'));
+  try {
+    await expect.poll(held).toBe(2);
+    expect(await lookUp()).toMatchObject({ body: { count: 1 } });
+    expect(await held()).toBe(2);
+    searches.push(...[2, 3, 4].map((caller) => search(`192.0.2.${caller}`)));
+    await expect.poll(held).toBe(4);
+    expect(await lookUp()).toMatchObject({ body: { count: 1 } });
+    expect(await held()).toBe(4);
+  } finally {
+    // Whoever waits for it is let in.
+    await database.end();
+  }
+  expect((await Promise.all(searches)).map(({ status }) => status)).toEqual(Array(9).fill(200));
 });
 
 it('says of a service without an address that it is not set up', async () => {

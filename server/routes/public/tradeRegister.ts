@@ -18,8 +18,9 @@ import {
   getMeta,
   getPartnersSharingAdministrator,
   getTopAdrese,
+  inSearchPlace,
+  searchAsTyped,
   searchCaen,
-  searchFirme,
   searchFirmeByAdresa,
   verifyCuiBatch,
 } from '../../services/registries/onrcDb.ts';
@@ -84,7 +85,7 @@ async function search({ query }: RequestTo<'GET /onrc/search'>) {
   const type = oneOf(query.type ?? 'auto', searchTypes);
   if (!type) throw new Refusal(400, 'Tip căutare invalid.');
   return listed(
-    await searchFirme({ q, type, limit: wholeNumberOf(query.limit), judet: textOf(query.judet) }),
+    await searchAsTyped({ q, type, limit: wholeNumberOf(query.limit), judet: textOf(query.judet) }),
   );
 }
 
@@ -106,13 +107,15 @@ async function atAddress({ query }: RequestTo<'GET /onrc/firme-adresa'>) {
     throw new Refusal(400, 'Lipsesc parametri: județ și localitate sunt obligatorii (sau cod_inm/cui).');
   }
   const { nr, ...parts } = adresa;
-  const results = await searchFirmeByAdresa({
-    ...parts,
-    nr_strada: nr,
-    excludeCodInm: ofFirm?.number,
-    limit: wholeNumberOf(query.limit),
-    exact: ofFirm !== null,
-  });
+  const results = await inSearchPlace(() =>
+    searchFirmeByAdresa({
+      ...parts,
+      nr_strada: nr,
+      excludeCodInm: ofFirm?.number,
+      limit: wholeNumberOf(query.limit),
+      exact: ofFirm !== null,
+    }),
+  );
   return { adresa, ...listed(results) };
 }
 
@@ -140,7 +143,7 @@ async function topAddresses({ query }: RequestTo<'GET /onrc/top-adrese'>) {
 }
 
 async function atTopAddress({ params, query }: RequestTo<'GET /onrc/top-adrese/:id/firme'>) {
-  const found = await getFirmeTopAdresa(Number(params.id), wholeNumberOf(query.limit));
+  const found = await inSearchPlace(() => getFirmeTopAdresa(Number(params.id), wholeNumberOf(query.limit)));
   if (!found) throw new Refusal(404, 'Adresa nu există în top.');
   return { adresa: found.adresa, ...listed(await attachBilant(found.results)) };
 }
@@ -168,12 +171,14 @@ async function ofRepresentative({ query }: RequestTo<'GET /onrc/reprezentant'>) 
   const nume = textOf(query.nume).trim();
   if (nume.length < 3) throw new Refusal(400, 'Numele reprezentantului trebuie să aibă minim 3 caractere.');
   return listed(
-    await getFirmePentruReprezentant(nume, wholeNumberOf(query.limit), {
-      exact: query.exact === '1' || query.exact === 'true',
-      data_nastere: textOf(query.data_nastere),
-      localitate_nastere: textOf(query.localitate_nastere),
-      judet: textOf(query.judet),
-    }),
+    await inSearchPlace(() =>
+      getFirmePentruReprezentant(nume, wholeNumberOf(query.limit), {
+        exact: query.exact === '1' || query.exact === 'true',
+        data_nastere: textOf(query.data_nastere),
+        localitate_nastere: textOf(query.localitate_nastere),
+        judet: textOf(query.judet),
+      }),
+    ),
   );
 }
 
@@ -186,19 +191,23 @@ async function county({ params }: RequestTo<'GET /onrc/geo/judet/:judet'>) {
 async function ofCounty({ query }: RequestTo<'GET /onrc/geo/firme'>) {
   const judet = textOf(query.judet).trim();
   if (!judet) throw new Refusal(400, 'Parametrul judet este obligatoriu.');
-  const page = await getGeoFirme({
-    ...addressFilter(query),
-    judet,
-    ap: formsOf(query.ap),
-    q: textOf(query.q),
-    page: wholeNumberOf(query.page),
-    limit: wholeNumberOf(query.limit),
-  });
+  const page = await inSearchPlace(() =>
+    getGeoFirme({
+      ...addressFilter(query),
+      judet,
+      ap: formsOf(query.ap),
+      q: textOf(query.q),
+      page: wholeNumberOf(query.page),
+      limit: wholeNumberOf(query.limit),
+    }),
+  );
   return { ok: true as const, ...page, firme: await atasCaenPrincipal(page.firme) };
 }
 
 async function addressOptions({ query }: RequestTo<'GET /onrc/geo/adresa-optiuni'>) {
-  const options = await getAdresaOptiuni({ ...addressFilter(query), judet: textOf(query.judet) });
+  const options = await inSearchPlace(() =>
+    getAdresaOptiuni({ ...addressFilter(query), judet: textOf(query.judet) }),
+  );
   if (!options) throw new Refusal(400, 'Parametrii judet și localitate sunt obligatorii.');
   return { ok: true as const, ...options };
 }
@@ -208,7 +217,8 @@ async function activities({ query }: RequestTo<'GET /onrc/caen'>) {
 }
 
 async function ofActivity({ params, query }: RequestTo<'GET /onrc/caen/:cod/firme'>) {
-  return listed(await getFirmePentruCaen(activityOf(params.cod), wholeNumberOf(query.limit)));
+  const activity = activityOf(params.cod);
+  return listed(await inSearchPlace(() => getFirmePentruCaen(activity, wholeNumberOf(query.limit))));
 }
 
 async function activityNote({ params }: RequestTo<'GET /onrc/caen/:cod/note'>) {

@@ -8,6 +8,7 @@ import { getPartnersSharingAdministratorRemote, verifyCuiBatchRemote } from './o
 /** What the application asks of the trade register. */
 export { getOnrcPool } from '../../config/tradeRegister.ts';
 export { searchFirme } from './onrc/search.ts';
+export { inSearchPlace, searchAsTyped } from './onrc/places.ts';
 export { getFirmaByCodInm, getFirmaByCui } from './onrc/sheet.ts';
 export { getCompanyConnections, getFirmePentruReprezentant } from './onrc/people.ts';
 export { clearGeoCache, getGeoFirme, getGeoJudet, getGeoJudete } from './onrc/geo.ts';

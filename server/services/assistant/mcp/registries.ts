@@ -4,6 +4,7 @@ import { counties } from '../../../../contract/counties.ts';
 import { plainText } from '../../../../contract/searchText.ts';
 import { leadersOf } from '../../../../contract/tradeRegister.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
+import { callerGone } from '../../../base/outside/outsideService.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { currentYear, romanianDate, withShownDays } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
@@ -15,7 +16,7 @@ import {
   extractIndicators,
   getBilantMultiYear,
 } from '../../registries/bilantApi.ts';
-import { getFirmaByCui, searchFirme } from '../../registries/onrcDb.ts';
+import { getFirmaByCui, searchAsTyped } from '../../registries/onrcDb.ts';
 import { searchStatements, statementsOf } from '../../registries/situatii/search.ts';
 import { listed, oneOf, optional, text, tool, whole } from './tool.ts';
 
@@ -162,7 +163,7 @@ export const onrcCautare = tool({
     const county = folded(judet);
     const found = await fromRegister('onrc_cautare', () =>
       // A name may be common all over the country: the county's firms stand somewhere among them.
-      searchFirme({ q: nume, limit: county ? 200 : limita }),
+      searchAsTyped({ q: nume, limit: county ? 200 : limita }),
     );
     const firms = found.filter(({ adr_judet }) => folded(adr_judet ?? '').includes(county)).slice(0, limita);
     if (firms.length === 0) return 'Nicio firmă găsită.';
@@ -347,6 +348,8 @@ async function fromRegister<T>(name: string, read: () => Promise<T>): Promise<T>
   try {
     return await read();
   } catch (error) {
+    // Whoever left before his turn came is no failure.
+    if (callerGone()?.aborted) throw error;
     console.error(`[MCP ${name}]`, messageOf(error));
     throw new Refusal(503, 'Baza ONRC este momentan indisponibilă. Încearcă mai târziu.');
   }

@@ -1,0 +1,21 @@
+import { callerGone } from '../../../base/outside/outsideService.ts';
+import { placesFor } from '../../../base/work/background.ts';
+import { type OnrcSearch, searchFirme } from './search.ts';
+
+const places = placesFor(4, { each: 2 });
+
+/**
+ * Searches by words, person or address and lists of firms can take seconds: while a few run, the others leave the
+ * register's connections to look-ups of single firms. Whoever answers a request takes a place, never what he calls.
+ */
+export function inSearchPlace<T>(search: () => Promise<T>): Promise<T> {
+  return places.use(search, { gone: callerGone() });
+}
+
+/** What somebody has typed: codes and registration numbers wait for no place. */
+export function searchAsTyped(search: OnrcSearch): ReturnType<typeof searchFirme> {
+  const { q = '', type } = search;
+  const isNumber = type === 'cui' || (type !== 'reprezentant' && /^(RO|[JFC])?[\d\s/]+$/i.test(q.trim()));
+  const find = () => searchFirme(search);
+  return isNumber ? find() : inSearchPlace(find);
+}
