@@ -25,9 +25,9 @@ import {
 } from '../../base/documents/pdf.ts';
 import { getDatabase } from '../../config/database.ts';
 import { shownTime } from '../../utils/clock.ts';
-import { groupedBy } from '../../utils/lists.ts';
+import { addTo } from '../../utils/lists.ts';
 import { readViesHistory } from './d390Verify.ts';
-import { declaredResults } from '../books/views/declaredRows.ts';
+import { declaredResults, theseResults } from '../books/views/declaredRows.ts';
 import { periodLabel } from './d394Reports.ts';
 
 /** What the checks found in an uploaded declaration, to be printed. */
@@ -39,13 +39,18 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
   const { company_name: company, cui, data_import } = declaration;
   const type = declaration.tip_declaratie || 'D394';
   const period = periodLabel(declaration);
-  const problems: StoredDeclarationResult[] = [];
   const counts = new Map<string, number>();
+  /** The problems by their ids: there may be half a million. */
+  const ofPartners: number[] = [];
+  const others = new Map<string, number[]>();
+  const laws = new Set<string>();
   for await (const results of declaredResults(importId)) {
-    for (const result of results) {
-      const { status } = result;
+    for (const { id, status, categorie, cui_partener, referinta_legala } of results) {
       counts.set(status, (counts.get(status) ?? 0) + 1);
-      if (status === 'eroare' || status === 'avertisment') problems.push(result);
+      if (status !== 'eroare' && status !== 'avertisment') continue;
+      if (cui_partener) ofPartners.push(id);
+      else addTo(others, categorie || 'Altele', id);
+      if (referinta_legala) laws.add(referinta_legala);
     }
   }
   const history = type === 'D390' ? await readViesHistory(importId) : [];
@@ -71,20 +76,14 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
   if (declaration.status !== 'verified') {
     section(pdf, 'Rezultat', 'bar');
     drawNotice(pdf, '⚠  Verificarea declarației nu s-a finalizat.', pdfPalette.warning);
-  } else if (problems.length === 0) {
+  } else if (ofPartners.length + others.size === 0) {
     section(pdf, 'Rezultat', 'bar');
     drawNotice(pdf, '✓  Nicio problemă detectată. Toate verificările au trecut cu succes.');
   }
-  await drawPartners(
-    pdf,
-    problems.filter(({ cui_partener }) => cui_partener),
-  );
-  await drawOthers(
-    pdf,
-    problems.filter(({ cui_partener }) => !cui_partener),
-  );
+  await drawPartners(pdf, ofPartners);
+  await drawOthers(pdf, others);
   await drawHistory(pdf, history);
-  await drawLaws(pdf, problems);
+  await drawLaws(pdf, laws);
   closingNote(
     pdf,
     'Raport generat automat de Corvanta. Verificările nu înlocuiesc consultanța fiscală profesională.',
@@ -92,7 +91,7 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
   return pdf.doc;
 }
 
-async function drawPartners(pdf: Pdf, problems: StoredDeclarationResult[]): Promise<void> {
+async function drawPartners(pdf: Pdf, problems: number[]): Promise<void> {
   if (problems.length === 0) return;
   const grey = { colour: pdfPalette.gray700 };
   section(pdf, `Verificări parteneri (${problems.length})`, 'bar');
@@ -108,7 +107,7 @@ async function drawPartners(pdf: Pdf, problems: StoredDeclarationResult[]): Prom
       { header: 'TVA', width: 55, align: 'right' },
       { header: 'Observații', width: 100, wrap: true, style: { colour: pdfPalette.gray600 } },
     ],
-    rows: problems.map((problem): TableCell[] => [
+    rows: rowsOf(problems, (problem) => [
       statusCell(problem, 'Avert.'),
       problem.cui_partener,
       problem.den_partener || '-',
@@ -130,8 +129,8 @@ async function drawPartners(pdf: Pdf, problems: StoredDeclarationResult[]): Prom
   moveDown(pdf, 2);
 }
 
-async function drawOthers(pdf: Pdf, problems: StoredDeclarationResult[]): Promise<void> {
-  for (const [category, group] of groupedBy(problems, ({ categorie }) => categorie || 'Altele')) {
+async function drawOthers(pdf: Pdf, problems: Map<string, number[]>): Promise<void> {
+  for (const [category, group] of problems) {
     section(pdf, `${category} (${group.length})`, 'bar');
     await drawTable(pdf, {
       columns: [
@@ -140,7 +139,7 @@ async function drawOthers(pdf: Pdf, problems: StoredDeclarationResult[]): Promis
         { header: 'Regulă / Mesaj', wrap: true, style: { size: 7.5 } },
         { header: 'Detalii', width: 360, wrap: true, style: { colour: pdfPalette.gray600 } },
       ],
-      rows: group.map((problem): TableCell[] => [
+      rows: rowsOf(group, (problem) => [
         statusCell(problem, 'Avertisment'),
         problem.cod_regula || '-',
         problem.regula,
@@ -201,8 +200,14 @@ const viesLooks = {
   eroare: { sign: '! Eroare', result: 'Neverificat', colour: pdfPalette.warning },
 };
 
-async function drawLaws(pdf: Pdf, problems: StoredDeclarationResult[]): Promise<void> {
-  const laws = new Set(problems.map(({ referinta_legala }) => referinta_legala).filter(Boolean));
+async function* rowsOf(
+  problems: number[],
+  rowOf: (problem: StoredDeclarationResult) => TableCell[],
+): AsyncGenerator<TableCell[]> {
+  for await (const problem of theseResults(problems)) yield rowOf(problem);
+}
+
+async function drawLaws(pdf: Pdf, laws: Set<string>): Promise<void> {
   if (laws.size === 0) return;
   ensureSpace(pdf, 60);
   hLine(pdf);

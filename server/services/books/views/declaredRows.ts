@@ -32,7 +32,13 @@ export async function* declaredResults(
   );
 }
 
-/** Some columns of them, in the order in which they were found. */
+/** Those with these ids, for whoever has read them all before. */
+export async function* theseResults(ids: readonly number[]): AsyncGenerator<StoredDeclarationResult> {
+  for await (const rows of rowsOf<StoredDeclarationResult>('d394_verificari', Int32Array.from(ids)))
+    yield* rows;
+}
+
+/** Some columns of all results, in the order in which they were found. */
 export async function* resultsAsFound<Column extends keyof StoredDeclarationResult & string>(
   declarationId: number,
   columns: readonly Column[],
@@ -81,7 +87,11 @@ async function* inOrder<Row extends { id: number }, Key extends keyof Row & stri
   for await (const rows of slices<(typeof all)[number]>(declarationId, { select, from: table, where })) {
     for (const row of rows) all.push(row);
   }
-  yield* inSlices(await sortedInTurns(all, compareRows), async (these, ids) => {
+  yield* rowsOf<Row>(table, await sortedInTurns(all, compareRows));
+}
+
+function rowsOf<Row extends { id: number }>(table: string, inOrder: { id: number }[] | Int32Array) {
+  return inSlices(inOrder, async (these, ids) => {
     const rows = await getDatabase().all<Row>(`SELECT * FROM ${table} WHERE id ${these}`, ids);
     const byId = new Map(rows.map((row) => [row.id, row]));
     return ids.flatMap((id) => byId.get(id) ?? []);
