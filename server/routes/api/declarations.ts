@@ -105,7 +105,10 @@ async function sendWorkbook(id: number, request: Request<{ id: string }>) {
 
 async function sendChecks(id: number, request: Request<{ id: string }>) {
   const row = await declarations.findDeclaration(id, signedInUser(request).id);
-  return download(paperName('Verificare', row), () => generateVerifyPdf(id), { readsImport: true });
+  return download(paperName('Verificare', row), () => generateVerifyPdf(id), {
+    readsImport: true,
+    first: placeOf([row]),
+  });
 }
 
 /** Those that are not the user's own are left out. */
@@ -146,7 +149,7 @@ async function sendReport(id: number, request: Request<{ id: string }>) {
   });
 }
 
-/** A report has all partners in memory: of so many, one is made at a time. */
+/** A report has all partners in memory, and the paper of the checks all its pages: of so many, one is made at a time. */
 function placeOf(rows: (DeclarationImport | null)[]): Places | undefined {
   const partners = rows.reduce((sum, row) => sum + (row?.total_parteneri ?? 0), 0);
   return partners > 20_000 ? placesOfLarge.declarations : undefined;

@@ -42,6 +42,7 @@ it.each([
   ['declarations', 'POST', 'imports', 'd394gen/pdf'],
   ['declarations', 'GET', 'd394/imports', 'rapoarte'],
   ['declarations', 'GET', 'd394/imports', 'rapoarte/pdf'],
+  ['declarations', 'GET', 'd394/imports', 'verificari/pdf'],
 ] as const)(
   'large %s wait for each other, and small ones for none of them: %s %s/:id/%s',
   async (kind, ...of) => {
