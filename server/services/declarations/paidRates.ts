@@ -104,27 +104,26 @@ function partsOf(
   { times, numbered, ofPartner }: Known,
 ): Part[] {
   const all = sumOf(lines, 'vat');
-  const isSame = ({ invoice, part }: PaidInvoice) =>
-    [line.vat, all].some((vat) => Math.abs(invoice.vat * part - vat) < 0.05);
+  const isSame = (vat: number) => Math.abs(vat - line.vat) < 0.05 || Math.abs(vat - all) < 0.05;
   if (line.rate === 0) {
-    const namedBy = ({ document, partner, amount }: Payment) => {
+    const namedBy = ({ document, partner, amount }: Payment): PaidInvoice[] => {
       const found = (numbered.get(document) ?? []).filter((one) => !partner || one.partner === partner);
-      return found.length === 1 ? found.map(paidWith(amount)) : [];
+      return found.length === 1 ? found.map((invoice) => ({ invoice, part: partPaid(invoice, amount) })) : [];
     };
     const own = namedBy({ ...line, amount: Infinity });
     const named = own.length > 0 ? own : paid.flatMap(namedBy);
-    const exact = named.find(isSame);
+    const exact = named.find(({ invoice, part }) => isSame(invoice.vat * part));
     const parts = split(line.vat, exact ? [exact] : named);
     if (parts.length > 0) return parts;
   }
   const rate = line.rate || rateBeside;
   if (rate === 0) {
     // A note of its own pays nobody.
-    const meant = payments.length > 0 ? payments : [{ ...line, amount: Infinity }];
-    const same = meant
-      .flatMap(({ partner, amount }) => (ofPartner.get(partner) ?? []).map(paidWith(amount)))
-      .find(isSame);
-    if (same) return split(line.vat, [same]);
+    for (const { partner, amount } of payments.length > 0 ? payments : [{ ...line, amount: Infinity }]) {
+      const invoices = ofPartner.get(partner) ?? [];
+      const invoice = invoices.find((one) => isSame(one.vat * partPaid(one, amount)));
+      if (invoice) return split(line.vat, [{ invoice, part: 1 }]);
+    }
   }
   const nearest = closest(all, payments, rate ? [rate] : (times.at(-1) ?? []));
   return [{ partner: line.partner || nearest.partner, rate: rate || nearest.rate, vat: line.vat }];
@@ -135,9 +134,7 @@ interface PaidInvoice {
   part: number;
 }
 
-const paidWith =
-  (amount: number) =>
-  (invoice: TaxedInvoice): PaidInvoice => ({ invoice, part: Math.min(1, Math.abs(amount / invoice.owed)) });
+const partPaid = ({ owed }: TaxedInvoice, amount: number) => Math.min(1, Math.abs(amount / owed));
 
 /** VAT among the rates of the invoices that it belongs to. */
 function split(vat: number, invoices: PaidInvoice[]): Part[] {
