@@ -62,7 +62,8 @@ export async function countingResults(declarationId: number) {
 
 async function isCounting(declarationId: number): Promise<string> {
   const { from, to } = await countingResults(declarationId);
-  return `line.id BETWEEN ${from ?? 0} AND ${to ?? 2 ** 31 - 1}`;
+  // "+ 0" keeps SQLite from taking this range for that of a slice, or each would read them all.
+  return `line.id + 0 BETWEEN ${from ?? 0} AND ${to ?? 2 ** 31 - 1}`;
 }
 
 type Ranked = Pick<StoredDeclarationResult, 'status' | 'categorie'>;
