@@ -102,8 +102,8 @@ async function keepSampleReport(): Promise<void> {
   if (!reply.ok) return complain(`Raportul financiar: ${reply.status}`);
   const report = Buffer.from(await reply.arrayBuffer());
   const file = join(folders.landing, 'model-raport-financiar.pdf');
-  // Each drawing gets a number of its own.
-  const contentOf = (pdf: Buffer) => pdf.toString('latin1').replace(/\/ID \[.*?\]/s, '');
+  // Each drawing gets a number and a time of its own.
+  const contentOf = (pdf: Buffer) => pdf.toString('latin1').replace(/\/ID \[.*?\]|\(D:\d+Z\)/gs, '');
   if (existsSync(file) && contentOf(readFileSync(file)) === contentOf(report)) return;
   writeFileSync(file, report);
   console.log('  landing/model-raport-financiar.pdf');
