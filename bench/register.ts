@@ -30,11 +30,11 @@ try {
   const codes = Array.from({ length: 500 }, (_, i) => companyCode(1_000_000 + i * 571));
   await measure('Căutare după un nume', 100, (i) => searchFirme({ q: nameOf(i * 7919) }));
   await measure('Căutare după un cuvânt obișnuit', 100, (i) => searchFirme({ q: trades[i % trades.length] }));
-  await measure('Căutare după cuvântul cel mai des', 500, () => searchFirme({ q: 'com' }));
-  await measure('Căutare după un prenume obișnuit', 700, () =>
+  await measure('Căutare după cuvântul cel mai des', 400, () => searchFirme({ q: 'com' }));
+  await measure('Căutare după un prenume obișnuit', 600, () =>
     searchFirme({ q: 'ion', type: 'reprezentant' }),
   );
-  await measure('Căutare după o adresă din capitală', 150, (i) =>
+  await measure('Căutare după o adresă din capitală', 100, (i) =>
     searchFirmeByAdresa({
       judet: 'bucuresti',
       localitate: 'bucuresti',
