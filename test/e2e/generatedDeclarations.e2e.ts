@@ -55,6 +55,8 @@ test('the D394 carries the activity that the tax authority knows of the firm, wh
   });
   const givenUp = page.waitForEvent('requestfailed');
   await activity.fill('');
+  // Nothing tells of a question that is given up before it has left.
+  await expect.poll(() => asked).toEqual(['']);
   await activity.pressSequentially('5610');
   await givenUp;
   await activity.fill('');
