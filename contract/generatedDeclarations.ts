@@ -110,6 +110,14 @@ export interface D394Goods {
   tva: number;
 }
 
+/** How many partners some rows of a declaration are with: one may have several, by type and rate. */
+export function partnersIn(rows: readonly (D390Operation | D394Operation)[]): number {
+  const partners = rows.map((row) =>
+    'cuiP' in row ? row.cuiP || row.denP : row.tara + (row.codO || row.denO),
+  );
+  return new Set(partners).size;
+}
+
 /** Why invoices have no place in the form. */
 export const leftOutLabels = {
   scutite: 'Scutite sau neimpozabile',

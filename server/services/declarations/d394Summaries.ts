@@ -1,9 +1,10 @@
 import { bunOf, type D394PartnerKind, type D394Type } from '../../../contract/d394Form.ts';
-import type {
-  D394Operation,
-  D394Rates,
-  D394RateSummary,
-  D394Totals,
+import {
+  partnersIn,
+  type D394Operation,
+  type D394Rates,
+  type D394RateSummary,
+  type D394Totals,
 } from '../../../contract/generatedDeclarations.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { sumOf } from '../../utils/money.ts';
@@ -91,6 +92,6 @@ export function totalsOf(operations: D394Operation[]): D394Totals {
     totalFacturiA: purchases.facturi,
     totalBazaL: sales.baza,
     totalBazaA: purchases.baza,
-    nrParteneri: new Set(operations.map(({ cuiP, denP }) => cuiP || denP)).size,
+    nrParteneri: partnersIn(operations),
   };
 }

@@ -13,6 +13,7 @@ import {
   leftOutLabels,
   ownDaysUnknown,
   paidVatOf,
+  partnersIn,
   TIP_LABELS,
   type D390FormData,
   type D394FormData,
@@ -58,7 +59,7 @@ export async function generateD390Pdf(importId: number, form: D390FormData = {})
   await drawSummary(pdf, rezumat);
   heading(
     pdf,
-    `${hasDeclarant ? 3 : 2}. Detaliu operațiuni (${counted(operations.length, 'partener', 'parteneri')})`,
+    `${hasDeclarant ? 3 : 2}. Detaliu operațiuni (${counted(partnersIn(operations), 'partener', 'parteneri')})`,
     12,
   );
   if (operations.length === 0) {
@@ -132,7 +133,7 @@ export async function generateD394GenPdf(importId: number, form: D394FormData = 
     rows: types.map(({ tip, label, ofType, invoices, baza, tva }) => [
       tip,
       label,
-      ofType.length,
+      partnersIn(ofType),
       invoices,
       fmtWhole(baza),
       fmtWhole(tva),
