@@ -5,13 +5,21 @@ import type { ResultCounts } from '../../../contract/results.ts';
 import { plainText } from '../../../contract/searchText.ts';
 import type { Value } from '../../config/database.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
-import { adjustedVatCodes, correctionCodes, marginCodes, taxCodes } from '../../data/taxCodes.ts';
+import {
+  adjustedVatCodes,
+  correctionCodes,
+  halfDeducted,
+  marginCodes,
+  otherHalf,
+  taxCodes,
+} from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { fmtNum, round2, sumOf } from '../../utils/money.ts';
 import {
   ofMonths,
   openBooks,
   prefixCondition,
+  startsWithAny,
   type Books,
   type InvoiceKind,
   type Turnover,
@@ -72,6 +80,7 @@ async function withLeftOut(
   const codes = [...buckets.sales, ...buckets.purchase];
   const leftOut = await saft.withoutInvoice();
   const [apart, beside] = [totalOf(leftOut.apart, codes), totalOf(leftOut.besideInvoices, codes)];
+  const notDeducted = halfNotDeducted(saft.amounts, codes);
   return checks.map((check) => {
     if (check.status === 'ok') return check;
     const column = check.coloana === 2 ? 'base' : 'vat';
@@ -82,6 +91,7 @@ async function withLeftOut(
     const together = uncertain ? undefined : possible.find((one) => explains(one[column] + apart[column]));
     const isApart = explains(apart[column]);
     const isBeside = !isApart && (explains(beside[column]) || explains(apart[column] + beside[column]));
+    const isOfCars = explains(notDeducted[column]);
     const sources: [amount: number, where: string][] = [
       [apart[column], 'din note contabile fără factură'],
       [isBeside ? beside[column] : 0, 'din notele unor facturi, peste valoarea lor'],
@@ -97,14 +107,30 @@ async function withLeftOut(
           ? [`suma de sub codul ${uncertain.code} explică diferența`]
           : together
             ? [`împreună cu suma de sub codul ${together.code} explică diferența`]
-            : []),
+            : isOfCars
+              ? ['jumătatea nededusă a TVA de la autoturisme explică diferența']
+              : []),
     ];
     return {
       ...check,
-      status: isApart || isBeside || uncertain || together ? 'info' : check.status,
+      status: isApart || isBeside || uncertain || together || isOfCars ? 'info' : check.status,
       surse_saft: [check.surse_saft, ...reasons].filter(Boolean).join(', ') || null,
     };
   });
+}
+
+/** Of the VAT on company cars a return has both halves; many programs write the deducted one alone, or the other as an expense. */
+function halfNotDeducted(amounts: TaxedAmounts['amounts'], codes: string[]): Amounts {
+  let charged = 0;
+  const rest: Amounts = { base: 0, vat: 0 };
+  for (const code of codes) {
+    const { base, vat } = amounts.get(code) ?? { base: 0, vat: 0 };
+    if (startsWithAny(code, halfDeducted)) charged += (base * (taxCodes.get(code)?.rate ?? 0)) / 100 - vat;
+    if (!code.startsWith(otherHalf)) continue;
+    rest.base += base;
+    rest.vat += vat;
+  }
+  return rest.vat === 0 ? { base: -rest.base, vat: charged } : { base: 0, vat: 0 };
 }
 
 const vatAccounts = { collected: '4427', deductible: '4426' };
@@ -139,7 +165,8 @@ async function vatWithoutCode(
 }
 
 /** What 4426 keeps of a purchase's VAT: its series tells. */
-const shareDeducted = (code: string) => (/^3[234]/.test(code) ? 0.5 : /^3[59]/.test(code) ? 0 : 1);
+const shareDeducted = (code: string) =>
+  startsWithAny(code, halfDeducted) ? 0.5 : /^3[59]/.test(code) ? 0 : 1;
 
 /** A row that differs by just that VAT is right, and so is its base at one of the rates. */
 function withUncoded(checks: ComparisonCheck[], side: Side, vat: number, rates: number[]): ComparisonCheck[] {

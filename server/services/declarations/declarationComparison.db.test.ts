@@ -100,6 +100,27 @@ test('what the journal has under codes of invoices is named, and informs where i
   expect((await rowsOf({ R22_1: 2500 }))[2]).toEqual([1000, 'eroare', known]);
 });
 
+test.each([
+  ['alone', []],
+  ['beside the other as an expense', [{ tax_code: '391101', amount: 142.5, tax_amount: 0 }]],
+])('the deducted half of the VAT on a company car explains a return with all of it: %s', async (_, rest) => {
+  const file = auditFile();
+  const fuel = { tax_code: '341101', amount: 1500, tax_amount: 142.5 };
+  const lines = [fuel, ...rest].map((line) => ({ account_id: '6022', tax_type: '300', ...line }));
+  file.purchase({
+    supplier: 'Papetărie SRL',
+    lines,
+    entry: [debit('6022', 1642.5, under('341101', 142.5)), debit('4426', 142.5), credit('401', 1785)],
+  });
+  const gradesOf = async (R22_2: number) =>
+    (await compare(d300({ root: { R22_1: 3000, R22_2 } }), file)).comparatii
+      .filter(({ status }) => status !== 'ok')
+      .map(({ coloana, status }) => `${coloana} ${status}`);
+  const base = rest.map(() => '2 info');
+  expect(await gradesOf(570)).toEqual([...base, '3 info']);
+  expect(await gradesOf(670)).toEqual([...base, '3 eroare']);
+});
+
 test('goods that a shop lacks, and duties that an importer pays, explain their rows', async () => {
   const statusesOf = async (
     firm: SmallFirm,
