@@ -105,6 +105,9 @@ export const d390ViesIstoric = `CREATE TABLE IF NOT EXISTS d390_vies_istoric (
   FOREIGN KEY (import_id) REFERENCES d394_imports(id) ON DELETE CASCADE
 )`;
 
+/** While a check replaces what VIES has answered: the ids of the rows that count. */
+export const countingHistory = { history_from: 'INT', history_to: 'INT' };
+
 export const declarationIndexes = [
   'CREATE INDEX idx_d394_imports_user ON d394_imports(user_id)',
   'CREATE INDEX idx_d394_ops_import ON d394_operatiuni(import_id)',

@@ -184,7 +184,7 @@ const steps: Step[] = [
 
   columns('imports', imports.partOfPeriod),
   columns('imports', imports.countingResults),
-  columns('d394_imports', imports.countingResults),
+  columns('d394_imports', { ...imports.countingResults, ...declarations.countingHistory }),
   columns('imports', imports.unfinishedWork),
   columns('verificari', imports.subjectOfResult),
   columns('verificari', imports.factsOfResult),

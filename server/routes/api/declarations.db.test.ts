@@ -383,10 +383,28 @@ describe('the partners of a D390', () => {
     const path = `/api/d394/imports/${row.id}/vies-istoric/reverify-errors`;
     const again = (await server.ask('POST', path, { token })).body as ViesReverifyResult;
     expect(again).toMatchObject({ checked: 1, resolved: 1, stillError: 0 });
+    expect(again.history.map((entry) => [entry.vat_complet, entry.status])).toEqual([
+      ['AT347182058', 'invalid'],
+      ['ATU78304611', 'valid'],
+      ['IE3884610QH', 'valid'],
+      ['DE347182058', 'valid'],
+    ]);
     expect(vies.asked).toHaveLength(1);
     expect(await read(`/imports/${row.id}`)).toMatchObject({ errors_count: 1, warnings_count: 1 });
     const none = (await server.ask('POST', path, { token })).body;
     expect(none).toEqual({ checked: 0, resolved: 0, stillError: 0, history: again.history });
+  });
+
+  it('are checked some thousand at a time, in one run that gives a silent service up once', async () => {
+    vies.fault = 'closed';
+    const { timeScale } = settings.outside;
+    settings.outside.timeScale = 0.001;
+    const operations = Array.from({ length: 5150 }, (_, i) => ({ tara: 'AT', codO: `U${10_000_000 + i}` }));
+    const { import: row, verificari } = await upload(d390({ operations }));
+    settings.outside.timeScale = timeScale;
+    expect(verificari).toEqual({ total: 5151, erori: 0, avertismente: 5150, ok: 0 });
+    expect(vies.asked.length).toBeLessThan(20);
+    expect(await read(`/imports/${row.id}/vies-istoric`)).toHaveLength(5150);
   });
 
   it('are said to be faultless only if VIES could be asked about all of them', async () => {

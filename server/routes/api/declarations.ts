@@ -11,8 +11,8 @@ import { placesOfLarge, type Places } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { declaredOperations, declaredResults } from '../../services/books/views/declaredRows.ts';
-import { readViesHistory, reverifyD390ViesErrors } from '../../services/declarations/d390Verify.ts';
+import { declaredOperations, declaredResults, viesHistory } from '../../services/books/views/declaredRows.ts';
+import { reverifyD390ViesErrors } from '../../services/declarations/d390Verify.ts';
 import { generateD394Pdf } from '../../services/declarations/d394PdfGenerator.ts';
 import {
   getEvolutieData,
@@ -46,10 +46,10 @@ export const declarationsRoutes = routesOf<DeclarationRoutes & DeclarationReport
     ofDeclaration((id) => longList(declaredOperations(id))),
   ],
   'GET /d394/imports/:id/verificari': ofDeclaration((id) => longList(declaredResults(id))),
-  'GET /d394/imports/:id/vies-istoric': ofDeclaration((id) => readViesHistory(id)),
+  'GET /d394/imports/:id/vies-istoric': ofDeclaration((id) => longList(viesHistory(id))),
   'POST /d394/imports/:id/vies-istoric/reverify-errors': [
     withoutTimeout,
-    failingAs('D390 VIES', ofDeclaration(reverifyD390ViesErrors)),
+    failingAs('D390 VIES', ofDeclaration(askViesAgain)),
   ],
   'POST /d394/imports/:id/reverify': [withoutTimeout, failingAs('D394 Reverify', ofDeclaration(reverify))],
   'GET /d394/imports/:id/export': ofDeclaration(sendWorkbook),
@@ -94,6 +94,10 @@ async function removeDeclaration(request: RequestTo<'DELETE /d394/imports/:id'>)
 async function reverify(id: number) {
   const counts = await declarations.verifyDeclaration(id);
   return withLongLists(counts, { verificari: foundResults(id) });
+}
+
+async function askViesAgain(id: number) {
+  return withLongLists(await reverifyD390ViesErrors(id), { history: viesHistory(id) });
 }
 
 async function sendWorkbook(id: number, request: Request<{ id: string }>) {

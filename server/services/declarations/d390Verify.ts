@@ -1,14 +1,18 @@
 import type {
+  DeclarationCheckCounts,
   DeclarationCheckResult,
   DeclarationOperation,
   ViesHistoryEntry,
   ViesReverifyResult,
 } from '../../../contract/declarations.ts';
-import { getDatabase, type Statements } from '../../config/database.ts';
+import { asLongRun } from '../../base/outside/outsideService.ts';
+import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { slicesOf } from '../../utils/lists.ts';
 import { fmtWhole, round2 } from '../../utils/money.ts';
-import { slices } from '../books/slices.ts';
+import { failedViesAnswers, newViesAnswers, viesHistory } from '../books/views/declaredRows.ts';
 import { counted, named, text } from '../corelatii/texts.ts';
 import {
   checkEuSuppliers,
@@ -17,53 +21,71 @@ import {
   type ViesSupplierCheck,
 } from '../registries/viesApi.ts';
 import { checkedText, NameList } from './checkTexts.ts';
-import { declarationOf, insertRows, saveChecks } from './storedChecks.ts';
+import { slicesByPartner, type Operations } from './partnerSlices.ts';
+import { declarationOf, replaceChecks } from './storedChecks.ts';
 
 /**
  * Asks VIES about the partners of a stored D390. It answers for the present day only and keeps no history, so
  * its answers are kept with their date, and the results are derived from them.
  */
-export async function verifyD390(importId: number): Promise<DeclarationCheckResult[]> {
-  const { user_id } = await declarationOf(importId, 'D390');
-  const { operations, partners, notAsked } = await readPartners(importId);
-  if (operations === 0) return save([], [noOperations]);
-  if (partners.length === 0) return save([], [noPartners]);
-  let check: ViesSupplierCheck<EuPartner>;
-  try {
-    check = await checkEuSuppliers(partners);
-  } catch (error) {
-    console.error('[D390 VIES]', messageOf(error));
-    return save([], [failed(`Nu s-a putut contacta API-ul VIES: ${toldMessage(error)}`)]);
-  }
-  const history = historyOf(check);
-  return save(history, buildD390ResultsFromHistory(history, notAsked));
+export async function verifyD390(importId: number): Promise<DeclarationCheckCounts> {
+  await declarationOf(importId, 'D390');
+  // However many partners there are, a silent service is given up once.
+  return asLongRun(() => replaceChecks(importId, 'D390', checkPartners(importId)));
+}
 
-  function save(history: Entry[], results: DeclarationCheckResult[]) {
-    return saveChecks(importId, 'D390', async (statements) => {
-      await statements.run('DELETE FROM d390_vies_istoric WHERE import_id = ?', [importId]);
-      const rows = history.map((entry) => [importId, user_id, ...columns.map((column) => entry[column])]);
-      await insertRows(statements, 'd390_vies_istoric', ['import_id', 'user_id', ...columns], rows);
-      return results;
-    });
+async function* checkPartners(
+  importId: number,
+): AsyncGenerator<DeclarationCheckResult[] | { history: Entry[] }> {
+  const { operations, count, notAsked, slices } = await partnersOf(importId);
+  if (count === 0) {
+    yield [operations === 0 ? noOperations : noPartners];
+    return;
   }
+  for await (const partners of slices()) {
+    let check: ViesSupplierCheck<EuPartner>;
+    try {
+      check = await checkEuSuppliers(partners);
+    } catch (error) {
+      console.error('[D390 VIES]', messageOf(error));
+      yield [failed(`Nu s-a putut contacta API-ul VIES: ${toldMessage(error)}`)];
+      return;
+    }
+    yield { history: historyOf(check) };
+  }
+  yield* buildD390ResultsFromHistory(newViesAnswers(importId), notAsked);
 }
 
 /** Asks again about the partners whose last look-up failed. */
-export async function reverifyD390ViesErrors(importId: number): Promise<ViesReverifyResult> {
+export async function reverifyD390ViesErrors(importId: number): Promise<Omit<ViesReverifyResult, 'history'>> {
   await declarationOf(importId, 'D390');
-  const history = await readViesHistory(importId);
-  const failedRows = history.filter(({ status }) => status === 'eroare');
-  if (failedRows.length === 0) return { checked: 0, resolved: 0, stillError: 0, history };
+  let [checked, resolved] = [0, 0];
+  await asLongRun(async () => {
+    for await (const rows of failedViesAnswers(importId)) {
+      const answers = await askAgain(rows);
+      await storeAnswers(importId, answers);
+      checked += rows.length;
+      resolved += answers.filter(({ status }) => status !== 'eroare').length;
+    }
+  });
+  if (checked > 0) {
+    const { notAsked } = await partnersOf(importId);
+    const results = buildD390ResultsFromHistory(viesHistory(importId), notAsked);
+    await replaceChecks(importId, 'D390', results, { keepsHistory: true });
+  }
+  return { checked, resolved, stillError: checked - resolved };
+}
 
+async function askAgain(rows: ViesHistoryEntry[]): Promise<(Answer & { id: number })[]> {
   const check = await checkEuSuppliers(
-    failedRows.map((row) => ({
+    rows.map((row) => ({
       row,
       supplier_id: row.cod_operator,
       registration_number: row.cod_tara + row.cod_operator,
       name: row.den_partener,
     })),
   );
-  const updates = [
+  return [
     ...[...check.valid, ...check.invalid].flatMap((item) =>
       item.suppliers.map(({ row }) => ({ id: row.id, ...answerOf(item) })),
     ),
@@ -71,54 +93,29 @@ export async function reverifyD390ViesErrors(importId: number): Promise<ViesReve
       suppliers.map(({ row }) => ({ id: row.id, ...failureOf(error) })),
     ),
   ];
-  const { notAsked } = await readPartners(importId);
-  let after: ViesHistoryEntry[] = [];
-  await saveChecks(importId, 'D390', async (statements) => {
-    for (const { id, valid, status, den_vies, eroare, data_verificare } of updates) {
-      await statements.run(
-        `UPDATE d390_vies_istoric SET valid = ?, status = ?, den_vies = ?, eroare = ?, data_verificare = ?
-         WHERE id = ? AND import_id = ?`,
-        [valid, status, den_vies, eroare, data_verificare, id, importId],
-      );
-    }
-    after = await readViesHistory(importId, statements);
-    return buildD390ResultsFromHistory(after, notAsked);
-  });
-  return {
-    checked: failedRows.length,
-    resolved: updates.filter(({ status }) => status !== 'eroare').length,
-    stillError: after.filter(({ status }) => status === 'eroare').length,
-    history: after,
-  };
 }
 
-/** In the order in which it is read: what is wrong first. */
-export async function readViesHistory(
-  importId: number,
-  statements: Statements = getDatabase(),
-): Promise<ViesHistoryEntry[]> {
-  return statements.all<ViesHistoryEntry>(
-    `SELECT * FROM d390_vies_istoric WHERE import_id = ?
-     ORDER BY CASE status WHEN 'invalid' THEN 1 WHEN 'eroare' THEN 2 ELSE 3 END, den_partener, id`,
-    [importId],
-  );
+/** Until the results follow them, the declaration counts as one whose checks have not ended. */
+async function storeAnswers(importId: number, answers: (Answer & { id: number })[]): Promise<void> {
+  for (const part of slicesOf(answers, 500)) {
+    await getDatabase().runTransaction(async (statements) => {
+      await statements.run(
+        "UPDATE d394_imports SET status = 'imported' WHERE id = ? AND status = 'verified'",
+        [importId],
+      );
+      for (const { id, valid, status, den_vies, eroare, data_verificare } of part) {
+        await statements.run(
+          `UPDATE d390_vies_istoric SET valid = ?, status = ?, den_vies = ?, eroare = ?, data_verificare = ?
+           WHERE id = ? AND import_id = ?`,
+          [valid, status, den_vies, eroare, data_verificare, id, importId],
+        );
+      }
+    });
+    await turnOfEventLoop();
+  }
 }
 
 type Entry = Omit<ViesHistoryEntry, 'id'>;
-
-const columns = [
-  'cod_tara',
-  'cod_operator',
-  'vat_complet',
-  'den_partener',
-  'den_vies',
-  'valid',
-  'status',
-  'eroare',
-  'nr_operatiuni',
-  'baza_totala',
-  'data_verificare',
-] as const satisfies (keyof Entry)[];
 
 /** In the shape in which VIES is asked about partners. */
 interface EuPartner {
@@ -129,23 +126,34 @@ interface EuPartner {
   base: number;
 }
 
-/**
- * The same number in two countries is two partners. VIES knows the Union alone, where Greece goes by "EL"; whom it
- * cannot be asked about is named.
- */
-async function readPartners(importId: number) {
+/** VIES knows the Union alone: whom it cannot be asked about is named. */
+async function partnersOf(importId: number) {
+  const unknown = new Set<string>();
+  const notAsked = new NameList();
+  const { partners, operations, read } = await slicesByPartner(importId, (row) => {
+    const { code, vat } = numberOf(row);
+    if (code === '') return null;
+    if (!unknown.has(vat) && !extractEuVat(vat) && !extractEuVat(code)) {
+      unknown.add(vat);
+      notAsked.add(named(row.den_partener ?? '', vat));
+    }
+    return vat;
+  });
+  return {
+    count: partners,
+    operations,
+    notAsked,
+    async *slices() {
+      for (const slice of read()) yield await addedUp(slice);
+    },
+  };
+}
+
+async function addedUp(operations: Operations): Promise<EuPartner[]> {
   const partners = new Map<string, EuPartner>();
-  let operations = 0;
-  for await (const rows of slices<DeclarationOperation>(importId, {
-    select: 'tip_partener, cui_partener, den_partener, baza',
-    from: 'd394_operatiuni',
-  })) {
-    operations += rows.length;
+  for await (const rows of operations) {
     for (const row of rows) {
-      const code = (row.cui_partener ?? '').replace(/\s/g, '');
-      if (code === '') continue;
-      const country = (row.tip_partener ?? '').trim().toUpperCase();
-      const vat = (country === 'GR' ? 'EL' : country) + code;
+      const { code, vat } = numberOf(row);
       let partner = partners.get(vat);
       if (!partner) {
         const name = row.den_partener ?? '';
@@ -156,13 +164,17 @@ async function readPartners(importId: number) {
       partner.base += row.baza ?? 0;
     }
   }
-  const all = [...partners.values()];
-  const notAsked = new NameList();
-  for (const { name, registration_number, supplier_id } of all) {
-    if (extractEuVat(registration_number) || extractEuVat(supplier_id)) continue;
-    notAsked.add(named(name, registration_number));
-  }
-  return { operations, partners: all, notAsked };
+  return [...partners.values()];
+}
+
+/** The same number in two countries is two partners. Greece goes by "EL" in VIES. */
+function numberOf({
+  cui_partener,
+  tip_partener,
+}: Pick<DeclarationOperation, 'cui_partener' | 'tip_partener'>) {
+  const code = (cui_partener ?? '').replace(/\s/g, '');
+  const country = (tip_partener ?? '').trim().toUpperCase();
+  return { code, vat: (country === 'GR' ? 'EL' : country) + code };
 }
 
 function historyOf({ invalid, errors, valid }: ViesSupplierCheck<EuPartner>): Entry[] {
@@ -209,45 +221,28 @@ function failureOf(error: string): Answer {
 
 const unknownError = 'eroare necunoscută';
 
-function buildD390ResultsFromHistory(history: Entry[], notAsked: NameList): DeclarationCheckResult[] {
-  const [invalid, errors, valid] = (['invalid', 'eroare', 'valid'] as const).map((status) =>
-    history.filter((entry) => entry.status === status),
-  ) as [Entry[], Entry[], Entry[]];
-  const answered = invalid.length + valid.length;
-  const renamed = valid.filter(hasOtherName);
-  const isAllWell = invalid.length + errors.length + renamed.length + notAsked.count === 0;
+/** Of answers that come by status, the invalid ones first. */
+async function* buildD390ResultsFromHistory(
+  history: AsyncIterable<ViesHistoryEntry[]>,
+  notAsked: NameList,
+): AsyncGenerator<DeclarationCheckResult[]> {
+  const counts = { invalid: 0, eroare: 0, valid: 0 };
+  let isAllWell = notAsked.count === 0;
+  for await (const entries of history) {
+    for (const { status } of entries) counts[status] += 1;
+    const results = entries.flatMap((entry) => problemOf(entry) ?? []);
+    isAllWell &&= results.length === 0;
+    yield results;
+  }
+  const answered = counts.invalid + counts.valid;
   const sentences: [isSaid: boolean, sentence: string][] = [
-    [true, `${checkedText(answered)} la VIES (din ${fmtWhole(history.length)} cu cod operator).`],
-    [invalid.length > 0, `${invalid.length} cu VAT invalid.`],
-    [errors.length > 0, `${counted(errors.length, 'eroare', 'erori')} de comunicare.`],
+    [true, `${checkedText(answered)} la VIES (din ${fmtWhole(answered + counts.eroare)} cu cod operator).`],
+    [counts.invalid > 0, `${counts.invalid} cu VAT invalid.`],
+    [counts.eroare > 0, `${counted(counts.eroare, 'eroare', 'erori')} de comunicare.`],
     [notAsked.count > 0, `Nu pot fi verificați la VIES, fiindcă nu au un cod din UE: ${notAsked}.`],
     [isAllWell, 'Fără probleme detectate.'],
   ];
-  return [
-    ...invalid.map((entry): DeclarationCheckResult => {
-      const name = entry.den_vies || entry.den_partener || entry.vat_complet;
-      return {
-        categorie,
-        regula: text`VAT invalid: ${name}`,
-        cod_regula: 'D390-001',
-        status: 'eroare',
-        detalii:
-          text`Codul VAT ${entry.vat_complet} (${name}) nu este valid conform VIES. ` +
-          text`${counted(entry.nr_operatiuni, 'operațiune', 'operațiuni')}, baza totală: ${entry.baza_totala} RON.`,
-        referinta_legala: 'Regulamentul UE 904/2010 - Cooperare administrativă TVA',
-      };
-    }),
-    ...errors.map(({ vat_complet, eroare }) =>
-      failed(`Nu s-a putut verifica ${vat_complet}: ${eroare || unknownError}`),
-    ),
-    ...renamed.map(({ den_partener, den_vies, vat_complet }): DeclarationCheckResult => ({
-      categorie,
-      regula: text`Nume diferit: ${den_partener}`,
-      cod_regula: 'D390-002',
-      status: 'avertisment',
-      detalii: text`Numele din VIES "${den_vies}" diferă de cel din declarație "${den_partener}" (VAT: ${vat_complet}).`,
-      referinta_legala: '',
-    })),
+  yield [
     {
       categorie,
       regula: `${counted(answered, 'partener verificat', 'parteneri verificați')} la VIES`,
@@ -257,6 +252,33 @@ function buildD390ResultsFromHistory(history: Entry[], notAsked: NameList): Decl
       referinta_legala: 'OMFP 3162/2020 - Declarația 390',
     },
   ];
+}
+
+function problemOf(entry: ViesHistoryEntry): DeclarationCheckResult | null {
+  const { status, vat_complet, den_partener, den_vies, eroare } = entry;
+  if (status === 'eroare') return failed(`Nu s-a putut verifica ${vat_complet}: ${eroare || unknownError}`);
+  if (status === 'invalid') {
+    const name = den_vies || den_partener || vat_complet;
+    return {
+      categorie,
+      regula: text`VAT invalid: ${name}`,
+      cod_regula: 'D390-001',
+      status: 'eroare',
+      detalii:
+        text`Codul VAT ${vat_complet} (${name}) nu este valid conform VIES. ` +
+        text`${counted(entry.nr_operatiuni, 'operațiune', 'operațiuni')}, baza totală: ${entry.baza_totala} RON.`,
+      referinta_legala: 'Regulamentul UE 904/2010 - Cooperare administrativă TVA',
+    };
+  }
+  if (!hasOtherName(entry)) return null;
+  return {
+    categorie,
+    regula: text`Nume diferit: ${den_partener}`,
+    cod_regula: 'D390-002',
+    status: 'avertisment',
+    detalii: text`Numele din VIES "${den_vies}" diferă de cel din declarație "${den_partener}" (VAT: ${vat_complet}).`,
+    referinta_legala: '',
+  };
 }
 
 /** Legal forms and abbreviations differ everywhere: the beginning of one name in the other is enough. */

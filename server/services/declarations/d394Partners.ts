@@ -1,12 +1,9 @@
 import { extractCui } from '../../../contract/companyCodes.ts';
 import type { DeclarationOperation } from '../../../contract/declarations.ts';
-import { placesFor } from '../../base/work/background.ts';
-import { getDatabase } from '../../config/database.ts';
 import { round2 } from '../../utils/money.ts';
-import { slices } from '../books/slices.ts';
-import { inSlices } from '../books/views/slices.ts';
 import { named } from '../corelatii/texts.ts';
 import { NameList } from './checkTexts.ts';
+import { slicesByPartner, type Operations } from './partnerSlices.ts';
 
 /** A Romanian company that a D394 names, with what was declared of it. */
 export interface DeclaredPartner {
@@ -37,60 +34,34 @@ export interface DeclaredPartners {
   /** How many operations there are at all. */
   operations: number;
   withoutCode: NameList;
-  /** Some thousand at a time, and as often as they are needed: a large shop declares half a million. */
+  /** Some thousand at a time, and as often as they are needed. */
   slices: () => AsyncGenerator<DeclaredPartner[]>;
 }
 
-/** One after the other: until all are told apart, their codes are in memory. */
-export const partnersOf = (importId: number) => listing.use(() => listPartners(importId));
-
-const listing = placesFor(1);
-
-async function listPartners(importId: number): Promise<DeclaredPartners> {
-  const places = new Map<string, number>();
-  /** The operations of each slice, by their ids. */
-  const parts: number[][] = [];
+export async function partnersOf(importId: number): Promise<DeclaredPartners> {
   const unknown = new Set<string>();
   const withoutCode = new NameList();
-  let operations = 0;
-  for await (const rows of slices<DeclarationOperation>(importId, {
-    select: 'id, tip_partener, cui_partener, den_partener',
-    from: 'd394_operatiuni',
-  })) {
-    operations += rows.length;
-    for (const row of rows) {
-      const cui = codeOf(row);
-      if (cui) {
-        const place = places.get(cui) ?? places.size;
-        places.set(cui, place);
-        (parts[Math.floor(place / partnersAtOnce)] ??= []).push(row.id);
-      } else if (Number(row.tip_partener) === 1 && !isOutsideRegister(row.cui_partener ?? '')) {
-        const name = named(row.den_partener, row.cui_partener || 'fără cod');
-        if (!unknown.has(name)) withoutCode.add(name);
-        unknown.add(name);
-      }
+  const { partners, operations, read } = await slicesByPartner(importId, (row) => {
+    const code = codeOf(row);
+    if (!code && Number(row.tip_partener) === 1 && !isOutsideRegister(row.cui_partener ?? '')) {
+      const name = named(row.den_partener, row.cui_partener || 'fără cod');
+      if (!unknown.has(name)) withoutCode.add(name);
+      unknown.add(name);
     }
-  }
+    return code;
+  });
   return {
-    count: places.size,
+    count: partners,
     operations,
     withoutCode,
     async *slices() {
-      for (const ids of parts) yield await readPartners(ids);
+      for (const slice of read()) yield await addedUp(slice);
     },
   };
 }
 
-const partnersAtOnce = 5000;
-
-async function readPartners(ids: number[]): Promise<DeclaredPartner[]> {
+async function addedUp(operations: Operations): Promise<DeclaredPartner[]> {
   const partners = new Map<string, Omit<DeclaredPartner, 'role' | 'total'>>();
-  const operations = inSlices(Int32Array.from(ids), (these, part) =>
-    getDatabase().all<DeclarationOperation>(
-      `SELECT tip, tip_partener, cui_partener, den_partener, baza, tva FROM d394_operatiuni WHERE id ${these} ORDER BY id`,
-      part,
-    ),
-  );
   for await (const rows of operations) {
     for (const row of rows) {
       const cui = codeOf(row) ?? '';
@@ -113,7 +84,10 @@ async function readPartners(ids: number[]): Promise<DeclaredPartner[]> {
 }
 
 /** Null for persons, foreign companies and whatever else is no Romanian company's code. */
-function codeOf({ tip_partener, cui_partener }: DeclarationOperation): string | null {
+function codeOf({
+  tip_partener,
+  cui_partener,
+}: Pick<DeclarationOperation, 'tip_partener' | 'cui_partener'>): string | null {
   const partnerType = Number(tip_partener);
   return partnerType === 3 || partnerType === 4 ? null : extractCui(cui_partener ?? '');
 }

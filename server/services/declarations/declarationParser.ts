@@ -222,7 +222,9 @@ export async function deleteDeclaration(importId: number): Promise<void> {
     [importId],
   );
   await deleteOperations(importId);
-  await deleteInSlices('d394_verificari', 'import_id', importId);
+  for (const table of ['d394_verificari', 'd390_vies_istoric']) {
+    await deleteInSlices(table, 'import_id', importId);
+  }
   await db.run('DELETE FROM d394_imports WHERE id = ?', [importId]);
 }
 

@@ -2,14 +2,16 @@ import type {
   DeclarationCheckCounts,
   DeclarationCheckResult,
   DeclarationImport,
+  ViesHistoryEntry,
 } from '../../../contract/declarations.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
-import { getDatabase, type Statements, type Value } from '../../config/database.ts';
+import { turnsOfEach } from '../../base/work/background.ts';
+import { getDatabase, type Value } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
-import { countingResults, resultsAsFound } from '../books/views/declaredRows.ts';
+import { slicesOf } from '../../utils/lists.ts';
+import { countingIds, resultsAsFound, type ReplacedTable } from '../books/views/declaredRows.ts';
 
 /** What the checks of uploaded declarations have in common: how their results are kept and counted. */
 
@@ -22,16 +24,31 @@ export async function declarationOf(importId: number, type: 'D394' | 'D390'): Pr
   return row;
 }
 
+/** What a check finds, or what VIES has answered it. */
+type Found = DeclarationCheckResult[] | { history: Omit<ViesHistoryEntry, 'id'>[] };
+
 /**
- * Replaces the results of a declaration and sets its counters. A large one has hundreds of thousands, found within hours:
- * they are written beside the earlier ones as they come, and one statement makes them count.
+ * Replaces what is known of a declaration and sets its counters. Of a large one there are hundreds of thousands of
+ * results, found within hours: they are written beside the earlier ones as they come, and one statement makes them count.
  */
-export async function replaceChecks(
+export const replaceChecks = (
   importId: number,
   type: 'D394' | 'D390',
-  parts: AsyncIterable<DeclarationCheckResult[]>,
+  parts: AsyncIterable<Found>,
+  { keepsHistory = false } = {},
+) => ofEach(importId, () => replaceInParts(importId, type, parts, keepsHistory));
+
+/** Another check of the same declaration would take these results for what a stop has left. */
+const ofEach = turnsOfEach();
+
+async function replaceInParts(
+  importId: number,
+  type: 'D394' | 'D390',
+  parts: AsyncIterable<Found>,
+  keepsHistory: boolean,
 ): Promise<DeclarationCheckCounts> {
   const db = getDatabase();
+  const { user_id } = await declarationOf(importId, type);
   const update = async (changes: Record<string, Value>) => {
     const assignments = Object.keys(changes).map((column) => `${column} = ?`);
     const { changes: found } = await db.run(
@@ -41,22 +58,31 @@ export async function replaceChecks(
     // Its user can delete a declaration, or upload a newer one, while its partners are looked up.
     if (found === 0) throw missing(type);
   };
+  const add = async (table: ReplacedTable, rows: Record<string, Value>[]) => {
+    for (const part of slicesOf(rows, 1000)) {
+      const names = Object.keys(part[0] ?? {});
+      const values = part.map((row) => [importId, ...names.map((name) => row[name] ?? null)]);
+      await db.bulkInsert(table, ['import_id', ...names], values);
+      await turnOfEventLoop();
+    }
+  };
   await removeHidden(importId);
-  const earlier = await db.get<{ last: number }>(
-    'SELECT COALESCE(MAX(id), 0) AS last FROM d394_verificari WHERE import_id = ?',
-    [importId],
-  );
-  const last = earlier?.last ?? 0;
+  const last = { results: await lastOf('d394_verificari'), history: await lastOf('d390_vies_istoric') };
+  const hidden = { results_to: last.results, history_to: last.history };
   const counts = { eroare: 0, avertisment: 0, ok: 0, info: 0 };
   try {
+    await update(hidden);
     for await (const part of parts) {
-      await update({ results_to: last });
-      for (const results of slicesOf(part, 1000)) {
-        const rows = results.map((result) => [importId, ...Object.entries(columns).map(stored(result))]);
-        await db.bulkInsert('d394_verificari', ['import_id', ...Object.keys(columns)], rows);
-        await turnOfEventLoop();
+      await update(hidden);
+      if (Array.isArray(part)) {
+        await add('d394_verificari', part.map(stored));
+        for (const { status } of part) counts[status] += 1;
+      } else {
+        await add(
+          'd390_vies_istoric',
+          part.history.map((entry) => ({ user_id, ...entry })),
+        );
       }
-      for (const { status } of part) counts[status] += 1;
     }
     await update({
       errors_count: counts.eroare,
@@ -64,8 +90,10 @@ export async function replaceChecks(
       ok_count: counts.ok,
       info_count: counts.info,
       status: 'verified',
-      results_from: last + 1,
+      results_from: last.results + 1,
       results_to: null,
+      history_from: keepsHistory ? null : last.history + 1,
+      history_to: null,
       ...(type === 'D394' && { verified_at: isoTime() }),
     });
   } finally {
@@ -76,6 +104,14 @@ export async function replaceChecks(
   }
   const { eroare: erori, avertisment: avertismente, ok, info } = counts;
   return { total: erori + avertismente + ok + info, erori, avertismente, ok };
+
+  async function lastOf(table: ReplacedTable): Promise<number> {
+    const row = await db.get<{ last: number }>(
+      `SELECT COALESCE(MAX(id), 0) AS last FROM ${table} WHERE import_id = ?`,
+      [importId],
+    );
+    return row?.last ?? 0;
+  }
 }
 
 /** In their order; a result that is about no partner lacks what it would tell of him. */
@@ -89,81 +125,18 @@ export async function* foundResults(importId: number): AsyncGenerator<Declaratio
   }
 }
 
-/** The results that newer ones have replaced, or those of a check that did not come to its end. */
+/** What newer checks have replaced, or what one has left that did not come to its end. */
 async function removeHidden(importId: number): Promise<void> {
-  const { from, to } = await countingResults(importId);
-  if (from === null && to === null) return;
-  const remove = (condition: string) => deleteInSlices('d394_verificari', 'import_id', importId, condition);
-  if (from !== null) await remove(`id < ${from}`);
-  if (to !== null) await remove(`id > ${to}`);
-  await getDatabase().run('UPDATE d394_imports SET results_from = NULL, results_to = NULL WHERE id = ?', [
-    importId,
-  ]);
-}
-
-/**
- * Replaces the results of a declaration and sets its counters, all at once; `more` joins the same transaction
- * and answers the results where they depend on what it writes.
- */
-export async function saveChecks(
-  importId: number,
-  type: 'D394' | 'D390',
-  results: DeclarationCheckResult[] | ((statements: Statements) => Promise<DeclarationCheckResult[]>),
-  header: Record<string, Value> = {},
-): Promise<DeclarationCheckResult[]> {
-  return getDatabase().runTransaction(async (statements) => {
-    // Its user can delete a declaration, or upload a newer one, while its partners are looked up.
-    const isThere = "SELECT id FROM d394_imports WHERE id = ? AND status <> 'deletion'";
-    if (!(await statements.get(isThere, [importId]))) throw missing(type);
-    const kept = typeof results === 'function' ? await results(statements) : results;
-    await statements.run('DELETE FROM d394_verificari WHERE import_id = ?', [importId]);
-    await insertRows(
-      statements,
-      'd394_verificari',
-      ['import_id', ...Object.keys(columns)],
-      kept.map((result) => [importId, ...Object.entries(columns).map(stored(result))]),
-    );
-    const count = (status: string) => kept.filter((result) => result.status === status).length;
-    const changes = {
-      errors_count: count('eroare'),
-      warnings_count: count('avertisment'),
-      ok_count: count('ok'),
-      info_count: count('info'),
-      status: 'verified',
-      ...header,
-    };
-    const assignments = Object.keys(changes).map((column) => `${column} = ?`);
-    await statements.run(`UPDATE d394_imports SET ${assignments.join(', ')} WHERE id = ?`, [
-      ...Object.values(changes),
-      importId,
-    ]);
-    return kept;
-  });
-}
-
-export function countsOf(results: Pick<DeclarationCheckResult, 'status'>[]): DeclarationCheckCounts {
-  const count = (status: string) => results.filter((result) => result.status === status).length;
-  return {
-    total: results.length,
-    erori: count('eroare'),
-    avertismente: count('avertisment'),
-    ok: count('ok'),
-  };
-}
-
-/** Rows in their order, many to a statement. */
-export async function insertRows(
-  statements: Statements,
-  table: string,
-  names: string[],
-  rows: Value[][],
-): Promise<void> {
-  const atOnce = Math.floor(900 / names.length);
-  for (let start = 0; start < rows.length; start += atOnce) {
-    const part = rows.slice(start, start + atOnce);
-    const values = part.map((row) => `(${placeholders(row)})`).join(', ');
-    await statements.run(`INSERT INTO ${table} (${names.join(', ')}) VALUES ${values}`, part.flat());
+  for (const table of ['d394_verificari', 'd390_vies_istoric'] as const) {
+    const { from, to } = await countingIds(importId, table);
+    if (from !== null) await deleteInSlices(table, 'import_id', importId, `id < ${from}`);
+    if (to !== null) await deleteInSlices(table, 'import_id', importId, `id > ${to}`);
   }
+  await getDatabase().run(
+    `UPDATE d394_imports SET results_from = NULL, results_to = NULL, history_from = NULL, history_to = NULL
+     WHERE id = ?`,
+    [importId],
+  );
 }
 
 function missing(type: string): Error {
@@ -187,9 +160,10 @@ const columns = {
   total_tva: Infinity,
 } satisfies Partial<Record<keyof DeclarationCheckResult, number>>;
 
-function stored(result: DeclarationCheckResult) {
-  return ([column, length]: [string, number]): Value => {
+function stored(result: DeclarationCheckResult): Record<string, Value> {
+  const values = Object.entries(columns).map(([column, length]): [string, Value] => {
     const value = result[column as keyof typeof columns];
-    return typeof value === 'string' ? value.slice(0, length) : (value ?? null);
-  };
+    return [column, typeof value === 'string' ? value.slice(0, length) : (value ?? null)];
+  });
+  return Object.fromEntries(values);
 }

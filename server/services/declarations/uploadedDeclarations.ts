@@ -16,7 +16,6 @@ import { parseD394 } from './d394Parser.ts';
 import { verifyD394 } from './d394Verify.ts';
 import { headOf } from './declarationClassifier.ts';
 import { deleteDeclaration, type FiledDeclaration } from './declarationParser.ts';
-import { countsOf } from './storedChecks.ts';
 
 /** D394 and D390 declarations that users upload by themselves. */
 
@@ -91,8 +90,8 @@ async function verify(declarationId: number): Promise<DeclarationCheckCounts> {
   if (row && !wasRead(row) && row.status !== 'deletion') {
     throw new Refusal(409, 'Fișierul declarației nu a putut fi citit. Încărcați-l din nou.');
   }
-  const check = async () =>
-    row?.tip_declaratie === 'D390' ? countsOf(await verifyD390(declarationId)) : verifyD394(declarationId);
+  const check = () =>
+    row?.tip_declaratie === 'D390' ? verifyD390(declarationId) : verifyD394(declarationId);
   return (row?.total_parteneri ?? 0) > manyPartners ? largeOnes.use(check) : check();
 }
 

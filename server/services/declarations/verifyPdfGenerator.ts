@@ -26,8 +26,7 @@ import {
 import { getDatabase } from '../../config/database.ts';
 import { shownTime } from '../../utils/clock.ts';
 import { addTo } from '../../utils/lists.ts';
-import { readViesHistory } from './d390Verify.ts';
-import { declaredResults, theseResults } from '../books/views/declaredRows.ts';
+import { countViesAnswers, declaredResults, theseResults, viesHistory } from '../books/views/declaredRows.ts';
 import { periodLabel } from './d394Reports.ts';
 
 /** What the checks found in an uploaded declaration, to be printed. */
@@ -53,7 +52,6 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
       if (referinta_legala) laws.add(referinta_legala);
     }
   }
-  const history = type === 'D390' ? await readViesHistory(importId) : [];
 
   const pdf = await openPdf({
     title: `Raport verificare ${type} — ${company || 'N/A'}`,
@@ -82,7 +80,7 @@ export async function generateVerifyPdf(importId: number): Promise<InstanceType<
   }
   await drawPartners(pdf, ofPartners);
   await drawOthers(pdf, others);
-  await drawHistory(pdf, history);
+  await drawHistory(pdf, importId);
   await drawLaws(pdf, laws);
   closingNote(
     pdf,
@@ -153,11 +151,12 @@ async function drawOthers(pdf: Pdf, problems: Map<string, number[]>): Promise<vo
   }
 }
 
-async function drawHistory(pdf: Pdf, history: ViesHistoryEntry[]): Promise<void> {
-  if (history.length === 0) return;
+async function drawHistory(pdf: Pdf, importId: number): Promise<void> {
+  const count = await countViesAnswers(importId);
+  if (count === 0) return;
   ensureSpace(pdf, 60);
   hLine(pdf);
-  section(pdf, `Istoric verificări VIES — parteneri D390 (${history.length})`, 'bar');
+  section(pdf, `Istoric verificări VIES — parteneri D390 (${count})`, 'bar');
   const grey = { colour: pdfPalette.gray700 };
   const quiet = { colour: pdfPalette.gray600 };
   await drawTable(pdf, {
@@ -171,19 +170,7 @@ async function drawHistory(pdf: Pdf, history: ViesHistoryEntry[]): Promise<void>
       { header: 'Rezultat', width: 80 },
       { header: 'Data verificării', width: 110, style: quiet },
     ],
-    rows: history.map((entry): TableCell[] => {
-      const { sign, result, colour } = viesLooks[entry.status];
-      return [
-        { text: sign, face: 'Bold', colour },
-        entry.vat_complet || '-',
-        entry.den_partener || '-',
-        entry.den_vies || '-',
-        entry.nr_operatiuni,
-        fmt(entry.baza_totala),
-        { text: result, face: 'Bold', colour },
-        shownTime(entry.data_verificare || '-', { seconds: false }),
-      ];
-    }),
+    rows: answerRows(importId),
     rowHeight: 16,
     padding: [4, 4],
     repeatHead: false,
@@ -192,6 +179,24 @@ async function drawHistory(pdf: Pdf, history: ViesHistoryEntry[]): Promise<void>
     '* Rezultatul VIES este valabil la data verificării, nu la data declarației. VIES nu oferă un istoric al ' +
     'modificărilor, deci o validare ulterioară poate diferi.';
   paragraph(pdf, note, { face: 'Italic', size: 7, colour: pdfPalette.gray500, indent: 4, after: 10 });
+}
+
+async function* answerRows(importId: number): AsyncGenerator<TableCell[]> {
+  for await (const entries of viesHistory(importId)) yield* entries.map(answerRow);
+}
+
+function answerRow(entry: ViesHistoryEntry): TableCell[] {
+  const { sign, result, colour } = viesLooks[entry.status];
+  return [
+    { text: sign, face: 'Bold', colour },
+    entry.vat_complet || '-',
+    entry.den_partener || '-',
+    entry.den_vies || '-',
+    entry.nr_operatiuni,
+    fmt(entry.baza_totala),
+    { text: result, face: 'Bold', colour },
+    shownTime(entry.data_verificare || '-', { seconds: false }),
+  ];
 }
 
 const viesLooks = {

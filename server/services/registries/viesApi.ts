@@ -3,6 +3,7 @@ import { acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
 import { asLongRun, outsidePause, outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { isoTime } from '../../utils/clock.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { asRecord, recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -143,9 +144,12 @@ export async function checkEuSuppliers<Partner extends ViesPartner>(
 
   const check: ViesSupplierCheck<Partner> = { valid: [], invalid: [], errors: [] };
   let done = 0;
+  /** Nobody is asked any more: a pause after each refusal would take hours of a long list. */
+  let isGivenUp = false;
   await asLongRun(async () => {
     for (const batch of slicesOf([...byNumber.values()], BATCH_SIZE)) {
-      if (done > 0) await outsidePause(DELAY_MS);
+      if (isGivenUp) await turnOfEventLoop();
+      else if (done > 0) await outsidePause(DELAY_MS);
       await Promise.all(batch.map(checkOne));
     }
   });
@@ -173,6 +177,7 @@ export async function checkEuSuppliers<Partner extends ViesPartner>(
       tell({ status });
     } catch (failure) {
       if (!(failure instanceof OutsideError)) throw failure;
+      isGivenUp = failure.failure === 'given up';
       const error = failure.message;
       check.errors.push({ ...asked, error });
       tell({ status: 'error', error });

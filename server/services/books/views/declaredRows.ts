@@ -1,4 +1,8 @@
-import type { DeclarationOperation, StoredDeclarationResult } from '../../../../contract/declarations.ts';
+import type {
+  DeclarationOperation,
+  StoredDeclarationResult,
+  ViesHistoryEntry,
+} from '../../../../contract/declarations.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { compareTexts, sortedInTurns } from '../../../utils/longLists.ts';
 import { slices } from '../slices.ts';
@@ -22,7 +26,7 @@ export async function* declaredResults(
   declarationId: number,
   compareResults = byCategory,
 ): AsyncGenerator<StoredDeclarationResult[]> {
-  const where = `COALESCE(line.cod_regula, '') <> 'D394-ONRC-SUM' AND ${await isCounting(declarationId)}`;
+  const where = `COALESCE(line.cod_regula, '') <> 'D394-ONRC-SUM' AND ${await isCounting(declarationId, 'd394_verificari')}`;
   yield* inOrder<StoredDeclarationResult, 'status' | 'categorie'>(
     declarationId,
     'd394_verificari',
@@ -46,22 +50,79 @@ export async function* resultsAsFound<Column extends keyof StoredDeclarationResu
   yield* slices<Pick<StoredDeclarationResult, Column>>(declarationId, {
     select: columns.join(', '),
     from: 'd394_verificari',
-    where: await isCounting(declarationId),
+    where: await isCounting(declarationId, 'd394_verificari'),
     length: 2000,
   });
 }
 
-/** While a check replaces results, the ids of those that count: the others are on their way in or out. */
-export async function countingResults(declarationId: number) {
+/** What VIES has answered about the partners of a D390, in the order in which it is read: what is wrong first. */
+export async function* viesHistory(declarationId: number): AsyncGenerator<ViesHistoryEntry[]> {
+  const where = await isCounting(declarationId, 'd390_vies_istoric');
+  yield* inOrder<ViesHistoryEntry, 'status' | 'den_partener'>(
+    declarationId,
+    'd390_vies_istoric',
+    ['status', 'den_partener'],
+    compareAnswers,
+    where,
+  );
+}
+
+/** Those that failed, in the order in which they came. */
+export async function* failedViesAnswers(declarationId: number): AsyncGenerator<ViesHistoryEntry[]> {
+  const where = `status = 'eroare' AND ${await isCounting(declarationId, 'd390_vies_istoric')}`;
+  yield* slices<ViesHistoryEntry>(declarationId, {
+    select: '*',
+    from: 'd390_vies_istoric',
+    where,
+    length: 5000,
+  });
+}
+
+export async function countViesAnswers(declarationId: number): Promise<number> {
+  const answers = await getDatabase().get<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM d390_vies_istoric AS line
+     WHERE import_id = ? AND ${await isCounting(declarationId, 'd390_vies_istoric')}`,
+    [declarationId],
+  );
+  return answers?.count ?? 0;
+}
+
+/** The answers that a check has written by now, and that do not count yet: by status, in the order in which they came. */
+export async function* newViesAnswers(declarationId: number): AsyncGenerator<ViesHistoryEntry[]> {
+  const { to } = await countingIds(declarationId, 'd390_vies_istoric');
+  yield* inOrder<ViesHistoryEntry, 'status'>(
+    declarationId,
+    'd390_vies_istoric',
+    ['status'],
+    compareVerdicts,
+    `line.id + 0 > ${to ?? 0}`,
+  );
+}
+
+type Answer = Pick<ViesHistoryEntry, 'status' | 'den_partener'>;
+
+const verdicts = ['invalid', 'eroare', 'valid'];
+const compareVerdicts = (one: Pick<Answer, 'status'>, other: Pick<Answer, 'status'>) =>
+  verdicts.indexOf(one.status) - verdicts.indexOf(other.status);
+const compareAnswers = (one: Answer, other: Answer) =>
+  compareVerdicts(one, other) || compareTexts(one.den_partener, other.den_partener);
+
+/** Of these a check replaces all rows of a declaration at once; the columns of its row tell which of them count. */
+const replacedTables = { d394_verificari: 'results', d390_vies_istoric: 'history' } as const;
+export type ReplacedTable = keyof typeof replacedTables;
+
+/** The ids of the rows that count while a check replaces them: the others are on their way in or out. */
+export async function countingIds(declarationId: number, table: ReplacedTable) {
+  const name = replacedTables[table];
   const ids = await getDatabase().get<{ from: number | null; to: number | null }>(
-    'SELECT results_from AS `from`, results_to AS `to` FROM d394_imports WHERE id = ?',
+    `SELECT ${name}_from AS \`from\`, ${name}_to AS \`to\` FROM d394_imports WHERE id = ?`,
     [declarationId],
   );
   return ids ?? { from: null, to: null };
 }
 
-async function isCounting(declarationId: number): Promise<string> {
-  const { from, to } = await countingResults(declarationId);
+async function isCounting(declarationId: number, table: ReplacedTable): Promise<string> {
+  const { from, to } = await countingIds(declarationId, table);
   // "+ 0" keeps SQLite from taking this range for that of a slice, or each would read them all.
   return `line.id + 0 BETWEEN ${from ?? 0} AND ${to ?? 2 ** 31 - 1}`;
 }
