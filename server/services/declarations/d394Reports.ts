@@ -13,6 +13,7 @@ import { compareTexts, inTurns } from '../../utils/longLists.ts';
 import { compareOperations } from '../books/views/declaredRows.ts';
 import { slices } from '../books/slices.ts';
 import { COUNTRY_NAMES } from '../registries/viesApi.ts';
+import { declarationColumns } from './uploadedDeclarations.ts';
 
 /** What uploaded declarations add up to. Everything is worked out anew from their operations. */
 
@@ -76,7 +77,7 @@ async function readDeclarations(ids: number[]): Promise<DeclarationImport[]> {
   const rows: DeclarationImport[] = [];
   for (const part of slicesOf(ids, 500)) {
     const found = await getDatabase().all<DeclarationImport>(
-      `SELECT * FROM d394_imports WHERE id IN (${placeholders(part)}) ORDER BY id`,
+      `SELECT ${declarationColumns} FROM d394_imports WHERE id IN (${placeholders(part)}) ORDER BY id`,
       part,
     );
     rows.push(...found);

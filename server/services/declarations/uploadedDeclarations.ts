@@ -118,10 +118,36 @@ export async function addDeclaration(file: {
   return { import: row, stats, verificari };
 }
 
+/** What replies tell of a declaration: its row also says which of its results count. */
+export const declarationColumns = (
+  [
+    'id',
+    'user_id',
+    'filename',
+    'cui',
+    'company_name',
+    'luna',
+    'an',
+    'tip_d394',
+    'sistem_tva',
+    'total_plata_a',
+    'data_import',
+    'status',
+    'total_parteneri',
+    'errors_count',
+    'warnings_count',
+    'ok_count',
+    'info_count',
+    'tip_declaratie',
+    'verified_at',
+  ] satisfies (keyof DeclarationImport)[]
+).join(', ');
+
 /** Newest first. */
 export async function declarationsOf(userId: number): Promise<DeclarationImport[]> {
   return getDatabase().all<DeclarationImport>(
-    "SELECT * FROM d394_imports WHERE user_id = ? AND status <> 'deletion' ORDER BY data_import DESC, id DESC",
+    `SELECT ${declarationColumns} FROM d394_imports WHERE user_id = ? AND status <> 'deletion'
+     ORDER BY data_import DESC, id DESC`,
     [userId],
   );
 }
@@ -131,7 +157,7 @@ export async function findDeclaration(
   userId: number,
 ): Promise<DeclarationImport | null> {
   return getDatabase().get<DeclarationImport>(
-    "SELECT * FROM d394_imports WHERE id = ? AND user_id = ? AND status <> 'deletion'",
+    `SELECT ${declarationColumns} FROM d394_imports WHERE id = ? AND user_id = ? AND status <> 'deletion'`,
     [declarationId, userId],
   );
 }
