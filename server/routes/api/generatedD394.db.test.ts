@@ -698,6 +698,21 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
   ],
   ['a note names nobody', (one) => one.post(moved(950)), { 19: 950 }],
   [
+    'half of the VAT on a company car becomes an expense',
+    (one) => {
+      const half = debit('635', 142.5);
+      for (const [amount, vat] of [
+        [1785, [debit('4426', 142.5), half, credit('4428', 285)]],
+        [1785, [...moved(285), half, credit('4426', 142.5)]],
+        [2975, [...moved(190, 142.5), half, credit('4428', 142.5)]],
+      ] as const) {
+        const entry = [debit('401', amount), credit('5121', amount), ...vat];
+        one.pay({ supplier: 'Carne și Vin SRL', amount, entry });
+      }
+    },
+    { 19: 1045 },
+  ],
+  [
     'the authority is silent',
     (one) => {
       anaf.leftOut = [companyCode(7009)];

@@ -91,7 +91,7 @@ async function movingEntries(books: Books, months: Months | null): Promise<numbe
       line.debit_amount - line.credit_amount AS net`,
     from: 'transaction_lines',
     join: ofPeriod ? 'JOIN tranzactii entry ON entry.id = line.tranzactie_id' : '',
-    where: `${prefixCondition('line.account_id', ['4426', '4427', '4428'])} ${ofPeriod ? `AND ${ofPeriod.where}` : ''}`,
+    where: `${prefixCondition('line.account_id', ['4426', '4427', '4428', notDeducted])} ${ofPeriod ? `AND ${ofPeriod.where}` : ''}`,
     parameters: ofPeriod?.parameters,
   })) {
     for (const line of lines) addTo(entries, line.entry, line);
@@ -100,6 +100,8 @@ async function movingEntries(books: Books, months: Months | null): Promise<numbe
     (['purchase', 'sales'] as const).some((kind) => matched(lines, kind).length > 0) ? entry : [],
   );
 }
+
+const notDeducted = '635';
 
 /** What stands on 4426 or 4427 and, with the other sign, on 4428: all of it, or line by line. */
 function matched<One extends Line & { rate?: number }>(lines: One[], kind: InvoiceKind) {
@@ -110,11 +112,14 @@ function matched<One extends Line & { rate?: number }>(lines: One[], kind: Invoi
     });
   const sign = kind === 'purchase' ? 1 : -1;
   const [due, deferred] = [on(accountsOf[kind].due, sign), on('4428', -sign)];
-  if (round2(sumOf(due, 'vat')) === round2(sumOf(deferred, 'vat'))) {
+  const isAll = (side: typeof due) => round2(sumOf(side, 'vat')) === round2(sumOf(deferred, 'vat'));
+  if (isAll(due)) {
     // The side that tells more: by tax codes, else by a line for each rate.
     const told = (side: typeof due) => side.filter(({ line }) => line.rate).length;
     return (told(deferred) - told(due) || deferred.length - due.length) > 0 ? deferred : due;
   }
+  // Half of the VAT on a company car becomes an expense, but all of it was paid.
+  if (due.length > 0 && isAll([...due, ...on(notDeducted, sign)])) return deferred;
   return due.flatMap(({ line, vat }) => {
     const place = deferred.findIndex((one) => one.vat === vat);
     const [opposite] = place < 0 ? [] : deferred.splice(place, 1);
