@@ -764,6 +764,15 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     { 9: 135, 19: 95 },
   ],
   [
+    'one sum, half of an invoice of last month, and this month has another',
+    (one) => {
+      const entry = [debit('371', 3500), debit('4428', 365), credit('401', 3865)];
+      one.purchase({ ...mixed('301101', '301102', 500), entry });
+      paidWith(one, 'Anticariat Alt SRL', 2230, 230);
+    },
+    { 9: 135, 19: 95 },
+  ],
+  [
     'one sum for two invoices, which looks like 19 %',
     (one) => {
       Object.assign(one.header, { start_date: '2025-10-01', end_date: '2025-10-31' });
