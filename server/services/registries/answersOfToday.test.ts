@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { asCaller, currentCaller } from '../../base/work/caller.ts';
 import { answersOfToday } from './answersOfToday.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -32,4 +33,14 @@ test('a registry is asked once a day for each code, and after some minutes where
   vi.advanceTimersByTime(24 * 3600_000);
   await names(['1']);
   expect(asked).toEqual(['1,2', '1,2', '3', '1']);
+});
+
+test('what somebody asks takes his turns, also when others wait for it', async () => {
+  const callers: unknown[] = [];
+  const names = answersOfToday((codes) => {
+    callers.push(currentCaller());
+    return Promise.resolve(new Map(codes.map((code) => [code, code])));
+  });
+  await Promise.all([asCaller(7, () => names(['1'])), asCaller(8, () => names(['1', '2']))]);
+  expect(callers).toEqual([7, 8]);
 });

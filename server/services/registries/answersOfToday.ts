@@ -1,5 +1,6 @@
 import { asShared } from '../../base/outside/outsideService.ts';
 import { asSharedWork, awayFromPlaces } from '../../base/work/background.ts';
+import { asCaller, currentCaller } from '../../base/work/caller.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 
@@ -19,8 +20,10 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
     day = romanianDate();
     const due = [...new Set(codes)].filter((code) => (kept.get(code)?.until ?? 0) <= Date.now());
     if (due.length > 0) {
-      // Others wait for it too: it goes on when the first one to ask has gone.
-      const asked = asShared(noEnd, () => asSharedWork(() => ask(due))).catch((error: unknown) => {
+      // Others wait for it too: it goes on when the first one to ask has gone. It may take many calls, which are his turns.
+      const caller = currentCaller();
+      const work = () => asCaller(caller, () => asSharedWork(() => ask(due)));
+      const asked = asShared(noEnd, work).catch((error: unknown) => {
         console.error('[Registre]', messageOf(error));
         return new Map<string, Answer>();
       });
