@@ -121,23 +121,25 @@ it('begins no request before the answer to the one before it, on a connection th
   let slow = {} as Response;
   const app = express().use(beginInTurn, ({ url }, response) => {
     begun.push(url);
+    if (url === '/last') response.set('Connection', 'close');
     if (url === '/slow') slow = response;
     else response.end(url);
   });
   const server = app.listen(0);
   await once(server, 'listening');
+  const requests = (...paths: string[]) =>
+    paths.map((path) => `GET ${path} HTTP/1.1\r\nHost: localhost\r\n\r\n`).join('');
   const ask = (...paths: string[]) => {
     const socket = connect((server.address() as AddressInfo).port, 'localhost');
-    socket.write(paths.map((path) => `GET ${path} HTTP/1.1\r\nHost: localhost\r\n\r\n`).join(''));
+    socket.write(requests(...paths));
     return socket;
   };
 
-  const staying = ask('/first', '/slow', '/next', '/last');
+  const staying = ask('/first', '/slow', '/next', '/last', '/never');
   await expect.poll(() => begun).toEqual(['/first', '/slow']);
   slow.end('/slow');
-  await expect.poll(() => begun).toEqual(['/first', '/slow', '/next', '/last']);
-  staying.end();
-  expect((await text(staying)).match(/^\/[a-z]+/gm)).toEqual(begun);
+  expect((await text(staying)).match(/^\/[a-z]+/gm)).toEqual(['/first', '/slow', '/next', '/last']);
+  expect(begun).toEqual(['/first', '/slow', '/next', '/last']);
 
   begun.length = 0;
   const leaving = ask('/slow', '/next');
@@ -145,10 +147,20 @@ it('begins no request before the answer to the one before it, on a connection th
   leaving.destroy();
   await once(slow, 'close');
   slow.end();
-  // Too many are no browser's.
-  const flood = ask('/slow', ...Array.from({ length: 200 }, () => '/next'));
-  await once(flood, 'close');
-  expect(begun).toEqual(['/slow', '/slow']);
+  // Too many that wait are no browser's, however many were answered before.
+  begun.length = 0;
+  const many = Array.from({ length: 80 }, () => '/next');
+  const flood = ask('/slow', ...many, '/slow').on('error', () => undefined);
+  await expect.poll(() => begun.length).toBe(1);
+  slow.end();
+  await expect.poll(() => begun.length).toBe(82);
+  flood.write(requests(...many));
+  await delay(50);
+  slow.end();
+  await expect.poll(() => begun.length).toBe(162);
+  flood.write(requests('/slow', ...many, ...many));
+  await expect.poll(() => begun.length === 163 && slow.closed).toBe(true);
+  flood.destroy();
   server.close();
 });
 

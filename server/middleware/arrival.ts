@@ -12,19 +12,26 @@ export const arrival = { limit: 30_000 };
  */
 export function beginInTurn(request: Request, response: Response, next: NextFunction): void {
   const { socket } = request;
-  const before = lines.get(socket);
+  const line = lines.get(socket) ?? { latest: response, waiting: 0 };
+  const before = line.latest;
+  line.latest = response;
+  lines.set(socket, line);
   // A response has the connection once its turn has come.
-  const waiting = response.socket || !before ? 0 : before.waiting + 1;
-  lines.set(socket, { latest: response, waiting });
-  if (!waiting) next();
-  else if (waiting > mostInLine) socket.destroy();
-  else {
-    const begin = AsyncResource.bind(() => next());
-    before?.latest.once('finish', () => socket.destroyed || begin());
+  if (response.socket || before === response) return next();
+  line.waiting += 1;
+  if (line.waiting > mostInLine) {
+    socket.destroy();
+    return;
   }
+  const begin = AsyncResource.bind(() => next());
+  before.once('finish', () => {
+    line.waiting -= 1;
+    // It never has it where the answer before was the connection's last.
+    if (response.socket && !socket.destroyed) begin();
+  });
 }
 
-/** Of each connection the latest request, and how many have come since the one that was answered at once. */
+/** Of each connection the latest request, and how many wait behind the one that is being answered. */
 const lines = new WeakMap<Socket, { latest: Response; waiting: number }>();
 const mostInLine = 100;
 
