@@ -174,19 +174,18 @@ it('refuses a million empty operations', async () => {
   );
 });
 
-it('reads the next one only when the one before is stored, or large ones would fill the memory', async () => {
-  const { lastInsertRowid: next } = await db.run(
-    `INSERT INTO d394_imports (user_id, filename, data_import, tip_declaratie) VALUES (?, 'd.xml', '', 'D394')`,
-    [userId],
-  );
+it('reads large ones one after the other, or they would fill the memory, and no small one waits for them', async () => {
   const ended: string[] = [];
-  await Promise.all([
-    parseD394(saved(d394({ operations: Array.from({ length: 20_000 }, () => ({})) })), importId).then(() =>
-      ended.push('large'),
-    ),
-    parseD394(saved(d394()), next).then(() => ended.push('small')),
-  ]);
-  expect(ended).toEqual(['large', 'small']);
+  const store = async (name: string, count: number) => {
+    const { lastInsertRowid: id } = await db.run(
+      "INSERT INTO d394_imports (user_id, filename, data_import) VALUES (?, 'd.xml', '')",
+      [userId],
+    );
+    await parseD394(saved(d394({ operations: Array.from({ length: count }, () => ({})) })), id);
+    ended.push(name);
+  };
+  await Promise.all([store('larger', 20_000), store('large', 10_000), store('small', 1)]);
+  expect(ended).toEqual(['small', 'larger', 'large']);
 });
 
 function storedOperations() {

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -7,7 +8,7 @@ import { placesFor } from '../../base/work/background.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { xmlEvents } from '../../base/files/xmlTree.ts';
 import { addFirmOfFile } from '../firms/firms.ts';
-import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
+import { isPdf, xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
 
 /**
  * What a stored D394 and a stored D390 have in common: a header from the root's attributes and one row
@@ -66,14 +67,21 @@ export interface FiledDeclaration {
   an: number | null;
 }
 
-/**
- * Stores the declaration whole, or fails and leaves its row as it was. One after the other: of a large one all partners
- * are in memory until they are counted.
- */
-export const storeDeclaration = (filePath: string, importId: number, form: DeclarationForm) =>
-  storing.use(() => readAndStore(filePath, importId, form));
+/** Stores the declaration whole, or fails and leaves its row as it was. */
+export async function storeDeclaration(
+  filePath: string,
+  importId: number,
+  form: DeclarationForm,
+): Promise<DeclarationParseSummary> {
+  const store = () => readAndStore(filePath, importId, form);
+  const { size } = await stat(filePath);
+  // A PDF may hold a hundred times what it weighs.
+  return size > largeFile || isPdf(filePath) ? largeOnes.use(store) : store();
+}
 
-const storing = placesFor(1);
+/** Of a large one all partners are in memory until they are counted: these are stored one after the other. */
+const largeFile = 1_000_000;
+const largeOnes = placesFor(1);
 
 async function readAndStore(
   filePath: string,
