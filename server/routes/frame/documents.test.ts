@@ -6,9 +6,11 @@ import type { Download } from '../../../contract/replies.ts';
 import { openPdf, paragraph, pause } from '../../base/documents/pdf.ts';
 import { sheetOf, type Workbook } from '../../base/documents/workbook.ts';
 import { zipEntries } from '../../base/documents/zip.ts';
+import { placesFor } from '../../base/work/background.ts';
 import { settings } from '../../config/settings.ts';
 import { answerError } from '../../host.ts';
 import { noteCaller } from '../../middleware/caller.ts';
+import { answersOfToday } from '../../services/registries/answersOfToday.ts';
 import { download, zipDownload } from './documents.ts';
 import { longList } from './lists.ts';
 import { analysis } from './places.ts';
@@ -22,6 +24,7 @@ interface Routes {
   'GET /counted': Download;
   'GET /counted/list': number[];
   'GET /counted/analysis': number[];
+  'GET /looked-up': string[];
   'GET /large': Download;
   'GET /zip': Download;
   'GET /zip/refused': Download;
@@ -29,6 +32,8 @@ interface Routes {
 }
 
 const sent: string[] = [];
+const onePlace = placesFor(1);
+const silentRegistry = answersOfToday(() => new Promise<Map<string, string>>(() => undefined));
 
 const routes = routesOf<Routes>({
   'GET /pdf': () =>
@@ -70,6 +75,11 @@ const routes = routesOf<Routes>({
       return [1];
     });
   },
+  'GET /looked-up': () =>
+    analysis(async () => {
+      begun += 1;
+      return (await silentRegistry(['1'])).unanswered;
+    }, onePlace),
   'GET /large': () => download('Mare.pdf', () => Buffer.alloc(20_000_000)),
   'GET /zip': () => zipDownload('Arhivă.zip', [{ name: 'a.txt', content: 'a' }]),
   'GET /zip/refused': () => zipDownload('Arhivă.zip', fail(0)),
@@ -198,6 +208,17 @@ test.each([
   };
   expect(await mostFor(1, ofOne)).toBe(ofOne);
   expect(await mostFor(10, ofAll)).toBe(ofAll);
+});
+
+test('who leaves while a registry is asked leaves his place to others', async () => {
+  begun = 0;
+  for (const turn of [1, 2]) {
+    const caller = new AbortController();
+    const reply = fetch(`${base}/looked-up`, { signal: caller.signal });
+    await expect.poll(() => begun).toBe(turn);
+    caller.abort();
+    await expect(reply).rejects.toThrow();
+  }
 });
 
 test('who reads his document slowly keeps no place in which others have theirs made', async () => {

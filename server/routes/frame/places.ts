@@ -1,6 +1,7 @@
 import { finished } from 'node:stream/promises';
 import type { Response } from 'express';
 import { unlessReplaced } from '../../base/documents/source.ts';
+import { whileWanted } from '../../base/outside/outsideService.ts';
 import { analysisPlaces, placesFor, type Places } from '../../base/work/background.ts';
 import { codeOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -23,7 +24,8 @@ export async function inPlaceOf(
   const leave = () => caller.abort();
   response.once('close', leave);
   try {
-    await places.use(() => write(caller.signal), { gone: caller.signal });
+    const work = () => whileWanted(caller.signal, () => write(caller.signal));
+    await places.use(work, { gone: caller.signal });
   } catch (error) {
     const hasLeft =
       codeOf(error) === 'ERR_STREAM_PREMATURE_CLOSE' ||

@@ -1,4 +1,4 @@
-import { asShared } from '../../base/outside/outsideService.ts';
+import { asShared, callerGone } from '../../base/outside/outsideService.ts';
 import { asSharedWork, awayFromPlaces } from '../../base/work/background.ts';
 import { asCaller, currentCaller } from '../../base/work/caller.ts';
 import { romanianDate } from '../../utils/clock.ts';
@@ -33,7 +33,7 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
       });
     }
     const replies = await awayFromPlaces(() =>
-      Promise.all(codes.map(async (code) => [code, await kept.get(code)?.asked] as const)),
+      unlessGone(Promise.all(codes.map(async (code) => [code, await kept.get(code)?.asked] as const))),
     );
     const answers = new Map<string, Answer>();
     for (const [code, found] of replies) {
@@ -41,6 +41,17 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
     }
     return { answers, unanswered: codes.filter((code) => !answers.has(code)) };
   };
+}
+
+/** Thousands of codes take many minutes: whoever leaves meanwhile holds nobody up. */
+function unlessGone<T>(answer: Promise<T>): Promise<T> {
+  const gone = callerGone();
+  return new Promise((resolve, reject) => {
+    const leave = () => reject(gone?.reason as Error);
+    if (gone?.aborted) leave();
+    gone?.addEventListener('abort', leave);
+    answer.then(resolve, reject).finally(() => gone?.removeEventListener('abort', leave));
+  });
 }
 
 const noEnd = new AbortController().signal;
