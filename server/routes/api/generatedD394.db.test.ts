@@ -6,7 +6,7 @@ import {
 } from '../../../contract/generatedDeclarations.ts';
 import { auditFile, companyCode, credit, debit, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { faultsOfD394 } from '../../../test/fixtures/d394Rules.ts';
-import { d394 } from '../../../test/fixtures/declarations.ts';
+import { d300, d394 } from '../../../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundCompanies, soundFirmsAtAnaf } from '../../../test/fixtures/soundBooks/index.ts';
 import { auditFilesOf, yearBefore, type Company } from '../../../test/fixtures/soundBooks/journal.ts';
@@ -360,6 +360,10 @@ test('a firm that was registered for some days declares their invoices alone', a
   expect(informatii.nrFacturi).toBe(2);
   expect(zileInregistrate).toEqual([{ prima: '2025-03-11', ultima: '2025-03-20' }]);
   expect(await differencesOf(await xmlOf(importId), importId)).toEqual([]);
+  // So does its VAT return, beside purchases of 1.500 lei that the journal has alone.
+  const rows = { R9_1: 500, R9_2: 95, R22_1: 6500, R22_2: 1235 };
+  const { summary } = await compareDeclarationWithSaft(d300({ root: rows }), importId);
+  expect(summary).toMatchObject({ erori: 0, avertismente: 0 });
 });
 
 test('while nobody tells when the firm itself was registered all its invoices count, which is said and not final', async () => {

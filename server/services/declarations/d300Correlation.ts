@@ -35,6 +35,7 @@ import {
 } from './d300SaftMapping.ts';
 import { ratesOfCodes } from './domesticTrade.ts';
 import { invoicedSums } from './invoicedSums.ts';
+import { ownRegistration } from './ownRegistration.ts';
 import { usualCodeOf } from './uncodedVat.ts';
 
 /**
@@ -80,7 +81,13 @@ async function withLeftOut(
   const codes = [...buckets.sales, ...buckets.purchase];
   const leftOut = await saft.withoutInvoice();
   const [apart, beside] = [totalOf(leftOut.apart, codes), totalOf(leftOut.besideInvoices, codes)];
-  const notDeducted = halfNotDeducted(saft.amounts, codes);
+  const others: [amounts: Amounts, what: string][] = [
+    [halfNotDeducted(saft.amounts, codes), 'jumătatea nededusă a TVA de la autoturisme'],
+    [
+      totalOf(await saft.ofUnregisteredDays(), codes),
+      'suma facturilor din zile fără înregistrare în scopuri de TVA',
+    ],
+  ];
   return checks.map((check) => {
     if (check.status === 'ok') return check;
     const column = check.coloana === 2 ? 'base' : 'vat';
@@ -91,7 +98,7 @@ async function withLeftOut(
     const together = uncertain ? undefined : possible.find((one) => explains(one[column] + apart[column]));
     const isApart = explains(apart[column]);
     const isBeside = !isApart && (explains(beside[column]) || explains(apart[column] + beside[column]));
-    const isOfCars = explains(notDeducted[column]);
+    const other = others.find(([amounts]) => explains(amounts[column]));
     const sources: [amount: number, where: string][] = [
       [apart[column], 'din note contabile fără factură'],
       [isBeside ? beside[column] : 0, 'din notele unor facturi, peste valoarea lor'],
@@ -107,13 +114,13 @@ async function withLeftOut(
           ? [`suma de sub codul ${uncertain.code} explică diferența`]
           : together
             ? [`împreună cu suma de sub codul ${together.code} explică diferența`]
-            : isOfCars
-              ? ['jumătatea nededusă a TVA de la autoturisme explică diferența']
+            : other
+              ? [`${other[1]} explică diferența`]
               : []),
     ];
     return {
       ...check,
-      status: isApart || isBeside || uncertain || together || isOfCars ? 'info' : check.status,
+      status: isApart || isBeside || uncertain || together || other ? 'info' : check.status,
       surse_saft: [check.surse_saft, ...reasons].filter(Boolean).join(', ') || null,
     };
   });
@@ -302,6 +309,8 @@ interface TaxedAmounts {
   amounts: ReadonlyMap<string, Amounts>;
   /** What the journal has under codes of invoices, and no invoice. */
   withoutInvoice: () => Promise<LeftOut>;
+  /** What invoices have of days on which the firm paid no VAT, below zero: its return lacks them. */
+  ofUnregisteredDays: () => Promise<ReadonlyMap<string, Amounts>>;
   isCashVat: (code: string) => boolean;
   /**
    * The VAT of these codes that was debited to the account in the month in which it comes closest to what is
@@ -343,8 +352,10 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
 
   let debited: Promise<DebitedVat[]> | undefined;
   let leftOut: Promise<LeftOut> | undefined;
+  let unregistered: ReturnType<typeof unregisteredSums> | undefined;
   return {
     amounts,
+    ofUnregisteredDays: () => (unregistered ??= unregisteredSums(books, months)),
     withoutInvoice: () => (leftOut ??= amountsWithoutInvoice(books, invoiced, months)),
     isCashVat: (code) =>
       (onCashVat && /^3[0-79]11/.test(code)) ||
@@ -390,6 +401,22 @@ async function sumsByCode(books: Books, kind: InvoiceKind, months: Months | null
     all.push(...sums);
   }
   return all;
+}
+
+async function unregisteredSums(books: Books, months: Months | null): Promise<ReadonlyMap<string, Amounts>> {
+  const found = new Map<string, Amounts>();
+  const { isRegistered } = await ownRegistration(books, months);
+  if (!isRegistered) return found;
+  for (const kind of ['sales', 'purchases'] as const) {
+    for await (const sums of books[kind].slices<Amounts & { code: string; day: string | null }>({
+      select: `line.tax_code AS code, invoice.invoice_date AS day, -SUM(line.base) AS base, -SUM(line.vat) AS vat`,
+      months,
+      groupBy: 'line.tax_code, invoice.invoice_date',
+    })) {
+      for (const { day, code, ...sum } of sums) if (!isRegistered(day ?? '')) addTo(found, code, sum);
+    }
+  }
+  return found;
 }
 
 /** The same of the journal. */

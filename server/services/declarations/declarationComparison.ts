@@ -181,7 +181,16 @@ async function besideLedger(record: D300Record, importId: number) {
   const onCashVat = isOnCashVat(file.company_tax_type);
   const months = monthsWithin(file, 'D300', record);
   const compared = await correlateD300WithSaft(record, importId, { onCashVat, months });
-  return { tip: 'D300', d300_data: record, saft_cui: file.cui, saft_perioada: file.perioada, ...compared };
+  const { erori, avertismente } = compared.summary;
+  const mayBeExplained = erori + avertismente > 0;
+  return {
+    tip: 'D300',
+    d300_data: record,
+    saft_cui: file.cui,
+    saft_perioada: file.perioada,
+    isUnanswered: mayBeExplained && (await ownRegistration(openBooks(importId), months)).isUnanswered,
+    ...compared,
+  };
 }
 
 /** Operations at other rates are not compared. */
