@@ -61,6 +61,9 @@ export async function openPdf(options: PdfOptions): Promise<Pdf> {
     },
     lang: options.language ?? 'ro',
   });
+  // Each page comes in the 16 kB in which it was packed, and thousands of them wait until the document is drawn.
+  const push = doc.push.bind(doc);
+  doc.push = (bytes: Uint8Array | null) => push(bytes && Buffer.from(bytes));
   const { normal, bold, italic } = getFontPaths();
   for (const [face, file] of Object.entries({ Bold: bold, Italic: italic, Normal: normal })) {
     chooseFace(doc, face, file);
