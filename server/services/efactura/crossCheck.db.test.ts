@@ -168,6 +168,22 @@ it('misses no purchase that a later month has booked, and leaves its sums to tha
   ]);
 });
 
+it('takes the deducted half of the VAT on a company car for no difference', async () => {
+  const { file, cui } = month();
+  const fuel = { account_id: '6022', tax_code: '341101', amount: 1500, tax_amount: 285 };
+  const { lines } = file.purchase({
+    supplier: 'Papetărie SRL',
+    lines: [fuel, { account_id: '604', amount: 100 }],
+  });
+  await connect(cui);
+  await archive(cui, eInvoicesOf(file));
+  const [line = expect.fail()] = lines;
+  line.tax_amount = 142.5;
+  expect(said(await found(file))).toEqual(['EF-OK ok']);
+  line.tax_amount = 100;
+  expect(said(await found(file))).toEqual(['EF-103 avertisment', 'EF-SUM info']);
+});
+
 it('says that the archive has nothing only where it has nothing', async () => {
   const { file, cui, sent } = month();
   const idle = auditFile();

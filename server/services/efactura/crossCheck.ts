@@ -4,10 +4,11 @@ import type { EfacturaRow } from '../../../contract/efactura.ts';
 import type { VerificationResult } from '../../../contract/results.ts';
 import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
+import { halfDeducted } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { groupedBy } from '../../utils/lists.ts';
+import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { hasDocuments, openBooks, periodsOf } from '../books/index.ts';
+import { hasDocuments, openBooks, periodsOf, prefixCondition, type Books } from '../books/index.ts';
 import { report, type Notice } from '../corelatii/report.ts';
 import { efacturaRules as rules } from '../corelatii/rules/efactura.ts';
 import { enrichResultsWithTips } from '../corelatii/suggestions.ts';
@@ -16,7 +17,13 @@ import { archiveOf, endedText, lackOf, standingOf, type Archive, type Standing }
 import { invoicesInFile, invoicesOfDays, type InvoiceInFile } from './bookedInvoices.ts';
 import { fileToCompare, type FileToCompare } from './comparisons.ts';
 import type { CoverageOfFirm } from './coverage.ts';
-import { matchColumns, matchInTurns, type AmountDifference, type EInvoice } from './invoiceMatching.ts';
+import {
+  amountsAgree,
+  matchColumns,
+  matchInTurns,
+  type AmountDifference,
+  type EInvoice,
+} from './invoiceMatching.ts';
 import { sharedText, withNumbers } from './missingTexts.ts';
 
 export const CATEGORIA = rules['EF-OK'].category;
@@ -156,8 +163,9 @@ async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, 
     const isMissing = new Set(missing);
     for (const invoice of inPeriod) if (!isMissing.has(invoice)) bookedLater.push(invoice.invoice_number);
     explained += reportMissingInSaft(run, kind, missing, file);
+    const wrong = kind === 'purchase' ? await withoutCars(books, differences) : differences;
     report(run, directions[kind].difference, {
-      findings: differences.map((difference) => differenceNotice(kind, difference)),
+      findings: wrong.map((difference) => differenceNotice(kind, difference)),
     });
     reportMissingInEfactura(run, kind, missingInEfactura, archive, file, sent.unread);
   }
@@ -184,6 +192,27 @@ async function compare(file: FileToCompare, firm: ListedFirm, archive: Archive, 
       findings: { details: `e-Factura: ${sentText} în perioadă · SAF-T: ${sales} / ${purchases}.` },
     });
   }
+}
+
+type Difference = AmountDifference<ArchivedInvoice, InvoiceInFile>;
+
+/** Many programs write only the half of the VAT on a company car that is deducted. */
+async function withoutCars(books: Books, differences: Difference[]): Promise<Difference[]> {
+  const halves = new Map<number, number>();
+  for (const some of slicesOf(differences, 500)) {
+    for await (const rows of books.purchases.slices<{ id: number; vat: number }>({
+      select: 'line.invoice_id AS id, SUM(line.vat) AS vat',
+      where: `${prefixCondition('line.tax_code', halfDeducted)} AND line.invoice_id IN (${placeholders(some)})`,
+      parameters: some.map(({ booked }) => booked.id),
+      groupBy: 'line.invoice_id',
+    })) {
+      for (const { id, vat } of rows) halves.set(id, vat);
+    }
+  }
+  return differences.filter(({ eInvoice, booked }) => {
+    const half = halves.get(booked.id);
+    return !half || !amountsAgree(eInvoice, { ...booked, tax: booked.tax + half });
+  });
 }
 
 /** An invoice of June may come in July, and is then booked with that month, which also tells where the sums differ. */
@@ -336,10 +365,7 @@ function reportMissingInSaft(
   return late.length;
 }
 
-function differenceNotice(
-  kind: Kind,
-  { eInvoice, booked, difference, basis }: AmountDifference<ArchivedInvoice, InvoiceInFile>,
-): Notice {
+function differenceNotice(kind: Kind, { eInvoice, booked, difference, basis }: Difference): Notice {
   const { total, total_fara_tva: net, total_tva: vat, invoice_number: number } = eInvoice;
   const inFile = round2(booked.total + booked.tax);
   const sides =

@@ -194,7 +194,7 @@ export function amountsMatch(
 const isNear = (one: number, other: number, tolerance: number) => Math.abs(round2(one - other)) <= tolerance;
 
 /** Of a pair: where both sides have VAT and other totals, it must be the same VAT. */
-function amountsAgree(eInvoice: EInvoice, booked: Amounts): boolean {
+export function amountsAgree(eInvoice: EInvoice, booked: Amounts): boolean {
   if (!amountsMatch(eInvoice, booked, AMOUNT_TOL)) return false;
   const vat = round2(eInvoice.total - eInvoice.total_fara_tva);
   const haveVat = round2(booked.tax) !== 0 && vat !== 0;
