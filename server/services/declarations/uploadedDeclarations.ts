@@ -95,7 +95,7 @@ async function verify(declarationId: number): Promise<DeclarationCheckCounts> {
   return (row?.total_parteneri ?? 0) > manyPartners ? largeOnes.use(check) : check();
 }
 
-/** So long a list takes hours: nobody has two checked at once, and nobody else waits for them. */
+/** So long a list takes hours: an account has one checked at a time, beside those of others. */
 const manyPartners = 20_000;
 const largeOnes = placesFor(6, { each: 1 });
 
