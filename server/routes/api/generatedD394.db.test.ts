@@ -797,6 +797,18 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
   expect(await dueOnPayment(fill, { sistemTVA: 1 })).toEqual({ tvaDedAI: {}, tvaDed, tvaCol: {} });
 });
 
+test('a partner whom the file does not list has the name that the tax authority knows', async () => {
+  const file = invoices((one) => {
+    one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
+    one.sale({ customer: 'Client Plătitor SRL', ...lineOf(100, '310309') });
+    one.customers = [];
+  });
+  const { importId } = await importFixture(db, file, { userId });
+  expect((await previewOf(importId)).operations).toMatchObject([
+    { cuiP: companyCode(7001), denP: 'CLIENT PLATITOR SRL' },
+  ]);
+});
+
 test('the tax authority’s silence makes nobody unregistered, and is told', async () => {
   const file = invoices((one) => {
     one.customer('Tăcere SRL', { registration_number: `00${companyCode(7009)}` });

@@ -45,6 +45,7 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
   const whole = await tradeOf(books, wanted.months);
   const turned = await turnedWithin(whole, wanted.days);
   const trade = turned.size > 0 ? await tradeOf(books, wanted.months, turned) : whole;
+  await nameUnlisted(trade, wanted.days.last);
   const standing = await standingOf(trade, wanted);
   const imported = await importedGoods(books, trade);
   const rows = new Map<string, Row>();
@@ -105,6 +106,13 @@ async function tradeOf(
     });
   }
   return all;
+}
+
+/** Some programs list only the partners who have a balance: the tax authority knows the names of the others. */
+async function nameUnlisted(trade: Traded[], day: string): Promise<void> {
+  const unlisted = trade.filter(({ who, partner }) => who.name === partner && who.filed?.of === 'company');
+  const registrations = await registrationsOn(day, [...new Set(unlisted.map(({ who }) => who.id))]);
+  for (const { who } of unlisted) who.name = registrations.get(who.id)?.name || who.name;
 }
 
 /** Who joined or left VAT within the period, as the import names him. Who charges it on all that he sells need not be asked. */

@@ -4,6 +4,8 @@ import { answersOfToday } from '../registries/answersOfToday.ts';
 
 /** What the tax authority says of a company when it is asked about one day. */
 export interface Registration extends VatPeriods {
+  /** "" of whom it does not know. */
+  name: string;
   isOnCashVat: boolean;
 }
 
@@ -59,12 +61,12 @@ const registrations = answersOfToday(async (questions) => {
       if (silent.has(Number(cui))) return;
       for (const { question } of partners) answers.set(question, registration);
     };
-    for (const { cui, suppliers, scpTVA, perioadeTVA, statusTvaIncasare } of found) {
+    for (const { cui, suppliers, denumire = '', scpTVA, perioadeTVA, statusTvaIncasare } of found) {
       const vat = vatPeriodsOf({ scpTVA, perioade_TVA: perioadeTVA }, day);
-      answer(cui, suppliers, { ...vat, isOnCashVat: statusTvaIncasare === true });
+      answer(cui, suppliers, { ...vat, name: denumire, isOnCashVat: statusTvaIncasare === true });
     }
     for (const { cui, suppliers } of notFound) {
-      answer(cui, suppliers, { paysVat: false, isOnCashVat: false, periods: [] });
+      answer(cui, suppliers, { name: '', paysVat: false, isOnCashVat: false, periods: [] });
     }
   }
   return answers;
