@@ -777,6 +777,16 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     { 9: 135, 19: 95 },
   ],
   [
+    'the same in a note of its own',
+    (one) => {
+      const entry = [debit('371', 3500), debit('4428', 365), credit('401', 3865)];
+      one.purchase({ ...mixed('301101', '301102', 500), entry });
+      one.pay({ supplier: 'Anticariat Alt SRL', amount: 2230 });
+      one.post(moved(230), by(one, 'Anticariat Alt SRL'));
+    },
+    { 9: 135, 19: 95 },
+  ],
+  [
     'one sum for two invoices, which looks like 19 %',
     (one) => {
       Object.assign(one.header, { start_date: '2025-10-01', end_date: '2025-10-31' });

@@ -21,7 +21,7 @@ export async function vatOnPayment(
   { months, day, onCashVat }: Declared,
 ): Promise<Pick<D394Information, 'tvaDedAI' | 'tvaDed' | 'tvaCol'>> {
   const moved = await movedVat(books, day, months);
-  await tellRatesOfNotes(moved, day);
+  await tellRatesOfNotes(books, moved, day);
   const known = { months, onCashVat, moved };
   const ofKind = async (kind: PaidVat['kind']) => [
     ...moved.filter((one) => one.kind === kind),

@@ -161,7 +161,11 @@ function closest(vat: number, payments: Payment[], rates: readonly number[]) {
 }
 
 /** VAT in a payment to who charges two rates, where its share lies between them: an earlier file has the invoice. */
-function mixed(vat: number, { partner, amount }: Payment, ofPartner: Known['ofPartner']): Part[] {
+export function mixed(
+  vat: number,
+  { partner, amount }: Pick<Payment, 'partner' | 'amount'>,
+  ofPartner: Known['ofPartner'],
+): Part[] {
   const charged = new Set(
     (ofPartner.get(partner) ?? []).flatMap(({ parts }) => parts.map(({ rate }) => rate)),
   );
