@@ -807,6 +807,22 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
   expect(await dueOnPayment(fill, { sistemTVA: 1 })).toEqual({ tvaDedAI: {}, tvaDed, tvaCol: {} });
 });
 
+test('one sum for a part of what an earlier file has is of both its rates', async () => {
+  const cui = companyCode(7011);
+  const february = invoices((one) => {
+    Object.assign(one.header, { cui, start_date: '2025-02-01', end_date: '2025-02-28' });
+    one.supplier('Anticariat Alt SRL', { registration_number: `00${companyCode(7003)}` });
+    const entry = [debit('371', 4000), debit('4428', 460), credit('401', 4460)];
+    one.purchase({ ...mixed('301101', '301102'), invoice_date: '2025-02-20', entry });
+  });
+  await importFixture(db, february, { userId });
+  const inMarch = (one: AuditFile) => {
+    one.header.cui = cui;
+    paidWith(one, 'Anticariat Alt SRL', 2230, 230);
+  };
+  expect((await dueOnPayment(inMarch, { sistemTVA: 1 })).tvaDed).toEqual({ 9: 135, 19: 95 });
+});
+
 test('a partner whom the file does not list has the name that the tax authority knows', async () => {
   const file = invoices((one) => {
     one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });

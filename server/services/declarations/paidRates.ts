@@ -126,10 +126,6 @@ function partsOf(
     }
   }
   const nearest = closest(all, payments, rate ? [rate] : (times.at(-1) ?? []));
-  if (nearest.rate === null && rate === 0) {
-    const parts = payments.map((payment) => mixed(all, payment, ofPartner)).find((some) => some.length > 0);
-    if (parts) return parts.map((part) => ({ ...part, vat: (line.vat * part.vat) / all }));
-  }
   return [{ partner: line.partner || nearest.partner, rate: rate || nearest.rate, vat: line.vat }];
 }
 
@@ -158,25 +154,6 @@ function closest(vat: number, payments: Payment[], rates: readonly number[]) {
   });
   const [best] = fitting.filter(({ distance }) => distance < 0.5).sort((a, b) => a.distance - b.distance);
   return best ?? { partner: payments[0]?.partner ?? '', rate: null };
-}
-
-/** VAT in a payment to who charges two rates, where its share lies between them: an earlier file has the invoice. */
-export function mixed(
-  vat: number,
-  { partner, amount }: Pick<Payment, 'partner' | 'amount'>,
-  ofPartner: Known['ofPartner'],
-): Part[] {
-  const charged = new Set(
-    (ofPartner.get(partner) ?? []).flatMap(({ parts }) => parts.map(({ rate }) => rate)),
-  );
-  const [low = 0, high = 0, ...others] = [...charged].sort((one, other) => one - other);
-  const share = (vat / (amount - vat)) * 100;
-  if (others.length > 0 || share <= low || share >= high) return [];
-  const vatOfHigh = (vat * high * (share - low)) / share / (high - low);
-  return [
-    { partner, rate: high, vat: vatOfHigh },
-    { partner, rate: low, vat: vat - vatOfHigh },
-  ];
 }
 
 /** The rates of invoices that are still paid on a day, time by time and the latest first; all of them stand last. */

@@ -1,20 +1,28 @@
 import { getDatabase } from '../../config/database.ts';
-import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
-import { prefixCondition, type Books } from '../books/index.ts';
+import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
+import {
+  hasDocuments,
+  importAsPeriod,
+  openBooks,
+  periodsBeside,
+  prefixCondition,
+  type Books,
+} from '../books/index.ts';
+import { findImport } from '../books/views/record.ts';
 import { accountsOf, type PaidVat } from './movedVat.ts';
-import { mixed, ratesPaidOn, settledBy } from './paidRates.ts';
-import { taxedInvoices } from './taxedInvoices.ts';
+import { ratesPaidOn, settledBy } from './paidRates.ts';
+import { taxedInvoices, type TaxedInvoice } from './taxedInvoices.ts';
 
-/** Some programs write VAT apart from its payment: what the partner was paid that day tells its rates. */
+/**
+ * Some programs write VAT apart from its payment, or that of two rates in one sum: what the partner was paid that day tells
+ * its rates.
+ */
 export async function tellRatesOfNotes(books: Books, moved: PaidVat[], day: string): Promise<void> {
   const untold = moved.filter(({ rate, partner }) => rate === null && partner);
   const times = ratesPaidOn(day);
   for (const [kind, ofKind] of groupedBy(untold, (one) => one.kind)) {
     const partners = ofKind.map(({ partner }) => partner);
-    const invoices = groupedBy(
-      await taxedInvoices(books, kind, 'partner', partners),
-      ({ partner }) => partner,
-    );
+    const invoices = await invoicesOf(books, kind, [...new Set(partners)]);
     for (const some of slicesOf(ofKind, 500)) {
       const payments = groupedBy(await paidOnDaysOf(some, kind), keyOf);
       const dayOf = (one: PaidVat) => payments.get(keyOf(one))?.[0]?.day;
@@ -29,14 +37,54 @@ export async function tellRatesOfNotes(books: Books, moved: PaidVat[], day: stri
   }
 }
 
-/** What is left beside a payment may be of two rates: it keeps the first, and takes off what is at the second. */
-function secondRate(vat: PaidVat[], amount: number, invoices: Parameters<typeof mixed>[2]): PaidVat[] {
+/**
+ * One sum beside a payment to who charges two rates has both where its share lies between them: it keeps the higher, and
+ * gives what is at the other.
+ */
+function secondRate(
+  vat: PaidVat[],
+  amount: number,
+  invoices: ReadonlyMap<string, TaxedInvoice[]>,
+): PaidVat[] {
   const [line] = vat;
-  const [first, second] = line ? mixed(line.vat, { partner: line.partner, amount }, invoices) : [];
-  if (!line || !first || !second) return [];
-  Object.assign(line, first);
+  if (!line) return [];
+  const charged = (invoices.get(line.partner) ?? []).flatMap(({ parts }) => parts.map(({ rate }) => rate));
+  const [low = 0, high = 0, ...others] = [...new Set(charged)].sort((one, other) => one - other);
+  const share = (line.vat / (amount - line.vat)) * 100;
+  if (others.length > 0 || share <= low || share >= high) return [];
+  const atHigh = (line.vat * high * (share - low)) / share / (high - low);
+  const rest = { ...line, rate: low, vat: line.vat - atHigh };
+  Object.assign(line, { rate: high, vat: atHigh });
   vat.pop();
-  return [{ ...line, ...second }];
+  return [rest];
+}
+
+/** Those of this file, and of the half year before for whom these show one rate at most: he may be paid for older ones. */
+async function invoicesOf(
+  books: Books,
+  kind: PaidVat['kind'],
+  partners: string[],
+): Promise<ReadonlyMap<string, TaxedInvoice[]>> {
+  const file = await findImport(books.importId);
+  const start = file ? importAsPeriod(file).firstDay : '';
+  const periods = file ? await periodsBeside(file, hasDocuments) : [];
+  const earlier = periods.filter(({ lastDay }) => lastDay < start).slice(-6);
+  const found = new Map<string, TaxedInvoice[]>();
+  const hasOneRate = (partner: string) => {
+    const parts = (found.get(partner) ?? []).flatMap((invoice) => invoice.parts);
+    return parts.every(({ rate }) => rate === parts[0]?.rate);
+  };
+  for (const importId of [
+    books.importId,
+    ...earlier.reverse().flatMap(({ imports }) => imports.map(({ id }) => id)),
+  ]) {
+    const left = partners.filter(hasOneRate);
+    if (left.length === 0) break;
+    for (const invoice of await taxedInvoices(openBooks(importId), kind, 'partner', left)) {
+      addTo(found, invoice.partner, invoice);
+    }
+  }
+  return found;
 }
 
 interface Payment extends Pick<PaidVat, 'entry' | 'partner'> {
