@@ -21,19 +21,21 @@ export async function tellRatesOfNotes(books: Books, moved: PaidVat[], day: stri
   const untold = moved.filter(({ rate, partner }) => rate === null && partner);
   const times = ratesPaidOn(day);
   for (const [kind, ofKind] of groupedBy(untold, (one) => one.kind)) {
-    const partners = ofKind.map(({ partner }) => partner);
-    const invoices = await invoicesOf(books, kind, [...new Set(partners)]);
+    const alone: { line: PaidVat; amount: number }[] = [];
     for (const some of slicesOf(ofKind, 500)) {
       const payments = groupedBy(await paidOnDaysOf(some, kind), keyOf);
       const dayOf = (one: PaidVat) => payments.get(keyOf(one))?.[0]?.day;
       for (const vat of groupedBy(some, (one) => `${dayOf(one)} ${one.partner}`).values()) {
         for (const { amount } of (vat[0] && payments.get(keyOf(vat[0]))) ?? []) {
-          const settled = settledBy(amount, vat, times);
-          for (const { line, rate } of settled) line.rate = rate;
-          if (settled.length === 0 && vat.length === 1) moved.push(...secondRate(vat, amount, invoices));
+          for (const { line, rate } of settledBy(amount, vat, times)) line.rate = rate;
+          const [line, ...others] = vat;
+          if (line && others.length === 0) alone.push({ line, amount });
         }
       }
     }
+    const left = alone.filter(({ line }) => line.rate === null);
+    const invoices = await invoicesOf(books, kind, [...new Set(left.map(({ line }) => line.partner))]);
+    for (const { line, amount } of left) moved.push(...secondRate(line, amount, invoices));
   }
 }
 
@@ -41,13 +43,8 @@ export async function tellRatesOfNotes(books: Books, moved: PaidVat[], day: stri
  * One sum beside a payment to who charges two rates has both where its share lies between them: it keeps the higher, and
  * gives what is at the other.
  */
-function secondRate(
-  vat: PaidVat[],
-  amount: number,
-  invoices: ReadonlyMap<string, TaxedInvoice[]>,
-): PaidVat[] {
-  const [line] = vat;
-  if (!line) return [];
+function secondRate(line: PaidVat, amount: number, invoices: ReadonlyMap<string, TaxedInvoice[]>): PaidVat[] {
+  if (line.rate !== null) return [];
   const charged = (invoices.get(line.partner) ?? []).flatMap(({ parts }) => parts.map(({ rate }) => rate));
   const [low = 0, high = 0, ...others] = [...new Set(charged)].sort((one, other) => one - other);
   const share = (line.vat / (amount - line.vat)) * 100;
@@ -55,7 +52,6 @@ function secondRate(
   const atHigh = (line.vat * high * (share - low)) / share / (high - low);
   const rest = { ...line, rate: low, vat: line.vat - atHigh };
   Object.assign(line, { rate: high, vat: atHigh });
-  vat.pop();
   return [rest];
 }
 
@@ -65,11 +61,12 @@ async function invoicesOf(
   kind: PaidVat['kind'],
   partners: string[],
 ): Promise<ReadonlyMap<string, TaxedInvoice[]>> {
+  const found = new Map<string, TaxedInvoice[]>();
+  if (partners.length === 0) return found;
   const file = await findImport(books.importId);
   const start = file ? importAsPeriod(file).firstDay : '';
   const periods = file ? await periodsBeside(file, hasDocuments) : [];
   const earlier = periods.filter(({ lastDay }) => lastDay < start).slice(-6);
-  const found = new Map<string, TaxedInvoice[]>();
   const hasOneRate = (partner: string) => {
     const parts = (found.get(partner) ?? []).flatMap((invoice) => invoice.parts);
     return parts.every(({ rate }) => rate === parts[0]?.rate);
