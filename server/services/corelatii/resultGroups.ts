@@ -6,6 +6,7 @@ import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { openBooks } from '../books/index.ts';
 import { isCurrent } from '../books/views/currentResults.ts';
 import { sortedByName } from '../books/views/order.ts';
+import { allOf } from '../books/views/slices.ts';
 import { suggestionStart } from './advice.ts';
 
 /** The results of one category that have the same status: a document reads them when their turn comes. */
@@ -64,12 +65,13 @@ export function countOf(groups: ResultGroup[], status?: ResultStatus): number {
 export async function* resultsOf(groups: Iterable<ResultGroup>): AsyncGenerator<GroupedResult> {
   for (const { ids } of groups) {
     for (const part of slicesOf(ids, 500)) {
-      yield* await getDatabase().all<GroupedResult>(
+      const results = await getDatabase().all<GroupedResult>(
         `SELECT id, categorie, regula, cod_regula, status, detalii, valoare_asteptata, valoare_gasita,
            diferenta, referinta_legala
          FROM verificari WHERE id IN (${placeholders(part)}) ORDER BY id`,
         part,
       );
+      yield* allOf(part, results);
       await turnOfEventLoop();
     }
   }

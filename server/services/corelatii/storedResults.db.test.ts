@@ -1,9 +1,11 @@
+import { Readable } from 'node:stream';
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { addResult, type VerificationResult, type ResultStatus } from './results.ts';
 import { countAgain, idsOfCounts } from './resultCounts.ts';
+import { resultGroups, resultsOf } from './resultGroups.ts';
 import { resultCounts, resultRows } from './resultViews.ts';
 import { saveFindings, saveResults } from './storedResults.ts';
 import { withSubject, type ResultRow } from './storedSubjects.ts';
@@ -67,6 +69,14 @@ describe('the save', () => {
     expect(cut?.regula).toBe(`${'a'.repeat(498)}😀…`);
     expect(fits?.detalii === details && cut?.detalii === details).toBe(true);
     expect([fits?.cod_regula?.length, fits?.referinta_legala?.length]).toEqual([50, 255]);
+  });
+
+  test('refuses a paper of the earlier results that is still being drawn: it would lack the rest', async () => {
+    await saveResults(db, importId, [records({ eroare: 501 })]);
+    const drawn = resultsOf(await resultGroups(importId));
+    await drawn.next();
+    await saveResults(db, importId, [records({ eroare: 501 })]);
+    await expect(Readable.from(drawn).toArray()).rejects.toThrow('Datele s-au schimbat între timp');
   });
 
   test('that fails leaves the earlier results and counters', async () => {

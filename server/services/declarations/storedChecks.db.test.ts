@@ -49,6 +49,17 @@ it('results of a check count together, once it has come to its end', async () =>
   expect(await db.all('SELECT regula FROM d394_verificari')).toEqual([{ regula: 'four' }]);
 });
 
+it('a list of results that a new check replaces meanwhile breaks off: it would lack the rest', async () => {
+  const check = async function* () {
+    for (let part = 0; part < 501; part += 100) yield Array.from({ length: 100 }, () => found('one')).flat();
+  };
+  await replaceChecks(id, 'D394', check());
+  const listed = declaredResults(id);
+  await listed.next();
+  await replaceChecks(id, 'D394', check());
+  await expect(listed.next()).rejects.toThrow('Datele s-au schimbat între timp');
+});
+
 it('a check ends when its declaration has gone', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const parts = vi.fn(async function* () {

@@ -6,7 +6,7 @@ import type {
 import { getDatabase } from '../../../config/database.ts';
 import { compareTexts, sortedInTurns } from '../../../utils/longLists.ts';
 import { slices } from '../slices.ts';
-import { inSlices } from './slices.ts';
+import { allOf, inSlices } from './slices.ts';
 
 /** The rows of an uploaded D394 or D390, some at a time: that of a large shop has hundreds of thousands. */
 
@@ -155,7 +155,7 @@ async function* inOrder<Row extends { id: number }, Key extends keyof Row & stri
 function rowsOf<Row extends { id: number }>(table: string, inOrder: { id: number }[] | Int32Array) {
   return inSlices(inOrder, async (these, ids) => {
     const rows = await getDatabase().all<Row>(`SELECT * FROM ${table} WHERE id ${these}`, ids);
-    const byId = new Map(rows.map((row) => [row.id, row]));
+    const byId = new Map(allOf(ids, rows).map((row) => [row.id, row]));
     return ids.flatMap((id) => byId.get(id) ?? []);
   });
 }

@@ -1,6 +1,7 @@
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { Refusal } from '../../../utils/refusal.ts';
 import { slices } from '../slices.ts';
 
 /** Reads rows by their ids, which are in order already, and lets others have their turn in between. */
@@ -14,6 +15,12 @@ export async function* inSlices<Row>(
     yield read(`IN (${placeholders(ids)})`, ids);
     await turnOfEventLoop();
   }
+}
+
+/** For rows whose ids were read before: a new check replaces results while a paper of them is drawn, which would lack them. */
+export function allOf<Row>(ids: readonly number[], rows: Row[]): Row[] {
+  if (rows.length < ids.length) throw new Refusal(409, 'Datele s-au schimbat între timp. Încercați din nou.');
+  return rows;
 }
 
 /** A long list piece by piece, in the same way. */
