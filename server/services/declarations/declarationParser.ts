@@ -125,10 +125,10 @@ async function readAndStore(
   const owner = await ownerOf(importId);
   // Last, since it says that the operations are complete.
   const columns = Object.keys(header).map((column) => `${column} = ?`);
-  await getDatabase().run(`UPDATE d394_imports SET ${columns.join(', ')} WHERE id = ?`, [
-    ...Object.values(header),
-    importId,
-  ]);
+  await getDatabase().run(
+    `UPDATE d394_imports SET ${columns.join(', ')} WHERE id = ? AND status <> 'deletion'`,
+    [...Object.values(header), importId],
+  );
   await addFirmOfFile(owner, cui ?? '', root.den ?? '');
   const filed = { cui: header.cui, luna: header.luna, an: header.an };
   return { parteneri, operatiuni, luna: root.luna, an, filed };
