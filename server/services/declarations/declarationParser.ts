@@ -75,12 +75,13 @@ export async function storeDeclaration(
 ): Promise<DeclarationParseSummary> {
   const store = () => readAndStore(filePath, importId, form);
   const { size } = await stat(filePath);
-  // A PDF may hold a hundred times what it weighs.
-  return size > largeFile || isPdf(filePath) ? largeOnes.use(store) : store();
+  return size > (isPdf(filePath) ? largePdf : largeXml) ? largeOnes.use(store) : store();
 }
 
 /** Of a large one all partners are in memory until they are counted: these are stored one after the other. */
-const largeFile = 1_000_000;
+const largeXml = 1_000_000;
+/** Packed, so much holds about as many partners. */
+const largePdf = 200_000;
 const largeOnes = placesFor(1);
 
 async function readAndStore(
