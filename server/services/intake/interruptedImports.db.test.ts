@@ -46,7 +46,12 @@ it('closes what a stop cut off, removes its uploads, and leaves the rest alone',
   await db.bulkInsert(
     'd394_imports',
     ['user_id', 'filename', 'data_import', 'status'],
-    ['processing', 'verified', 'deletion'].map((status) => [userId, 'd394.xml', '2025-01-01', status]),
+    ['processing', 'verified', 'error', 'deletion'].map((status) => [
+      userId,
+      'd394.xml',
+      '2025-01-01',
+      status,
+    ]),
   );
   const operations = await db.all<{ id: number }>('SELECT id FROM d394_imports ORDER BY id');
   await db.bulkInsert(
@@ -72,6 +77,7 @@ it('closes what a stop cut off, removes its uploads, and leaves the rest alone',
     .toEqual([
       { status: 'error', operations: 0 },
       { status: 'verified', operations: 1 },
+      { status: 'error', operations: 0 },
     ]);
 });
 

@@ -45,11 +45,11 @@ export async function recoverInterruptedImports(): Promise<void> {
   runInBackground('eFactura verify', compareWhatIsDue);
 }
 
-/** Half a declaration would be compared as if it were whole. */
+/** Half a declaration would be compared as if it were whole. The start that marked it may have been cut off, too. */
 async function interruptedDeclarations(): Promise<(() => Promise<unknown>)[]> {
   const db = getDatabase();
   const cutOff = await db.all<{ id: number; status: string }>(
-    "SELECT id, status FROM d394_imports WHERE status IN ('processing', 'deletion')",
+    "SELECT id, status FROM d394_imports WHERE status IN ('processing', 'error', 'deletion')",
   );
   await db.run("UPDATE d394_imports SET status = 'error' WHERE status = 'processing'");
   return cutOff.map(({ id, status }) => {
