@@ -31,9 +31,10 @@ export default async function startMariadb(project: Pick<TestProject, 'provide'>
   );
   const { server, port } = await serve(folder, user);
   project.provide('mariadbPort', port);
+  // Whoever ends a whole run at once ends this server, too, before it is stopped here.
+  const ended = new Promise((resolve) => server.once('exit', resolve));
 
   return async () => {
-    const ended = new Promise((resolve) => server.once('exit', resolve));
     server.kill('SIGKILL');
     await ended;
     rmSync(folder, { recursive: true, force: true });
