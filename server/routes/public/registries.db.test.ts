@@ -101,13 +101,18 @@ it('reads four searches at a time, two for each caller, and looks codes up besid
     expect(await held()).toBe(2);
     searches.push(...[2, 3, 4].map((caller) => search(`192.0.2.${caller}`)));
     await expect.poll(held).toBe(4);
-    expect(await lookUp()).toMatchObject({ body: { count: 1 } });
-    expect(await held()).toBe(4);
+    // Names that look like codes are searches: all firms that begin so are read.
+    let answered = 0;
+    for (const name of ['RO/1', 'RO 1&type=nume']) {
+      searches.push(fetch(`${server.base}/api/public/onrc/search?q=${name}`).finally(() => (answered += 1)));
+    }
+    for (let time = 0; time < 3; time += 1) expect(await lookUp()).toMatchObject({ body: { count: 1 } });
+    expect([await held(), answered]).toEqual([4, 0]);
   } finally {
     // Whoever waits for it is let in.
     await database.end();
   }
-  expect((await Promise.all(searches)).map(({ status }) => status)).toEqual(Array(9).fill(200));
+  expect((await Promise.all(searches)).map(({ status }) => status)).toEqual(Array(11).fill(200));
 });
 
 it('says of a service without an address that it is not set up', async () => {

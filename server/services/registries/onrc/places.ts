@@ -1,6 +1,6 @@
 import { callerGone } from '../../../base/outside/outsideService.ts';
 import { placesFor } from '../../../base/work/background.ts';
-import { type OnrcSearch, searchFirme } from './search.ts';
+import { asksForCode, type OnrcSearch, searchFirme } from './search.ts';
 
 const places = placesFor(4, { each: 2 });
 
@@ -14,8 +14,7 @@ export function inSearchPlace<T>(search: () => Promise<T>): Promise<T> {
 
 /** What somebody has typed: codes and registration numbers wait for no place. */
 export function searchAsTyped(search: OnrcSearch): ReturnType<typeof searchFirme> {
-  const { q = '', type } = search;
-  const isNumber = type === 'cui' || (type !== 'reprezentant' && /^(RO|[JFC])?[\d\s/]+$/i.test(q.trim()));
+  const isNumber = asksForCode(search) || /^[JFC][\d\s/]+$/i.test(search.q?.trim() ?? '');
   const find = () => searchFirme(search);
   return isNumber ? find() : inSearchPlace(find);
 }

@@ -36,13 +36,15 @@ export async function searchFirme(search: OnrcSearch): Promise<OnrcSearchRow[]> 
   const limit = limitOf(search.limit);
   // Enough to fill the list after firms that moved have become one.
   const most = limit * 2;
-  const { type = 'auto' } = search;
-  const isCode = /^(RO)?[\d\s]+$/i.test(q);
   const firms =
-    type === 'reprezentant'
+    search.type === 'reprezentant'
       ? await onlyCurrent(await byRepresentative(q, search.judet?.trim(), most))
-      : await asTheyGoOn(await (type === 'cui' || (type === 'auto' && isCode) ? byCode : byName)(q, most));
+      : await asTheyGoOn(await (asksForCode(search) ? byCode : byName)(q, most));
   return collapseRelocations(firms).slice(0, limit);
+}
+
+export function asksForCode({ q = '', type = 'auto' }: OnrcSearch): boolean {
+  return type === 'cui' || (type === 'auto' && /^(RO)?[\d\s]+$/i.test(q.trim()));
 }
 
 /** A firm that had this name or seat before it moved to another county is shown with those of today. */
