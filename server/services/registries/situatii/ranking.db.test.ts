@@ -1,4 +1,6 @@
-import { beforeAll, expect, it, test } from 'vitest';
+import { beforeAll, expect, it, test, vi } from 'vitest';
+import { whileWanted } from '../../../base/outside/outsideService.ts';
+import { asCaller } from '../../../base/work/caller.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { migrate } from '../../../migrate/index.ts';
 import { SF_ORDER_PUB, searchStatements, type StatementFilter } from './search.ts';
@@ -95,4 +97,22 @@ it.each(SF_ORDER_PUB)('an index has the year by %s', async (order) => {
     `${explain} SELECT cui FROM sf_situatii WHERE an = 2025 ORDER BY ${order} DESC LIMIT 5`,
   );
   expect(JSON.stringify(plan)).not.toMatch(/TEMP B-TREE|filesort/);
+});
+
+it('searches three at a time, two for each caller, and no more for whoever has left', async () => {
+  const asked: (() => void)[] = [];
+  const all = vi.spyOn(db, 'all').mockImplementation(() => new Promise((end) => asked.push(() => end([]))));
+  const search = (caller: string, gone = new AbortController().signal) =>
+    asCaller(caller, () => whileWanted(gone, () => found({})));
+  const visitor = new AbortController();
+  const searches = [search('a'), search('a'), search('a')];
+  const left = search('a', visitor.signal);
+  await expect.poll(() => asked.length).toBe(2);
+  searches.push(search('b'), search('c'));
+  await expect.poll(() => asked.length).toBe(3);
+  visitor.abort();
+  await expect(left).rejects.toThrow();
+  all.mockRestore();
+  for (const end of asked) end();
+  await Promise.all(searches);
 });

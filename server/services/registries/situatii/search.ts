@@ -4,6 +4,7 @@ import type {
   StatementSearch,
   StatementYear,
 } from '../../../../contract/publicRegistries.ts';
+import { callerGone } from '../../../base/outside/outsideService.ts';
 import { placesFor } from '../../../base/work/background.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { rankedStatements, type Filter } from './ranking.ts';
@@ -50,12 +51,13 @@ export async function searchStatements(filter: StatementFilter): Promise<Stateme
     ['profit_net', '<=', filter.maxProfit],
   ];
   const filters = asked.filter((one): one is Filter => one[2] !== null && one[2] !== undefined);
-  const rezultate = await searches.use(() => rankedStatements({ an, order, dir, limit, q, filters }));
+  const search = () => rankedStatements({ an, order, dir, limit, q, filters });
+  const rezultate = await searches.use(search, { gone: callerGone() });
   return { an, order, dir, rezultate };
 }
 
 /** Anybody may search: those who work with their own books keep most of the database's connections. */
-const searches = placesFor(3);
+const searches = placesFor(3, { each: 2 });
 
 /** The last year of which there are statements. */
 export async function lastYear(): Promise<number | null> {
