@@ -5,6 +5,7 @@ import { type AnafFirm, startAnaf } from '../../../test/peers/anaf.ts';
 import type { PeerFault } from '../../../test/peers/peer.ts';
 import { whileWanted } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { registrationsOn } from '../declarations/registeredPartners.ts';
 import { taxAuthorityOn } from '../firms/firmRegistries.ts';
 import {
@@ -198,7 +199,9 @@ it('a call leaves the queue when all who wait for it have gone, and serves those
   const gone = new AbortController();
   const invented = Promise.allSettled([ask('123453', gone), ask('10080', gone)]);
   gone.abort();
-  expect((await invented).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  // No failure of the service, which the log would tell.
+  const refused = { status: 'rejected', reason: expect.any(Refusal) as Refusal };
+  expect(await invented).toEqual([refused, refused]);
   expect((await queryAnaf(['13540'], '2024-06-30')).notFound).toEqual([13540]);
   expect(anaf.asked).toHaveLength(3);
 });

@@ -5,6 +5,7 @@ import { asShared, callerGone, isSingle, outsideService } from '../../base/outsi
 import { settings } from '../../config/settings.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { asRecord, recordOf } from '../../utils/records.ts';
+import { Refusal } from '../../utils/refusal.ts';
 
 /** The most codes that the service takes in one call. */
 export const BATCH_SIZE = 100;
@@ -105,7 +106,7 @@ function sharedCall(date: string): SharedCall {
       call.callers -= 1;
       if (call.callers > 0) return;
       close();
-      end.abort(new Error('Nimeni nu mai așteaptă răspunsul.'));
+      end.abort(new Refusal(400, 'Nimeni nu mai așteaptă răspunsul.'));
     },
   };
   return call;

@@ -1,5 +1,6 @@
 import type { AltmanYear } from '../../../../contract/bilant.ts';
 import { digitsOfCode } from '../../../../contract/companyCodes.ts';
+import { callerGone } from '../../../base/outside/outsideService.ts';
 import { awayFromPlaces } from '../../../base/work/background.ts';
 import { settings } from '../../../config/settings.ts';
 import { currentYear } from '../../../utils/clock.ts';
@@ -55,7 +56,8 @@ export async function filedScores(cui: string | null): Promise<FiledScores> {
       unanswered: aniFaraRaspuns,
     };
   } catch (error) {
-    console.error('[Raport] Scorul bilanțurilor depuse:', messageOf(error));
+    // That its reader has left is no failure.
+    if (!callerGone()?.aborted) console.error('[Raport] Scorul bilanțurilor depuse:', messageOf(error));
     return { years: [], unanswered: [last - 4, last - 3, last - 2, last - 1, last] };
   }
 }
