@@ -294,6 +294,7 @@ test('numbers are filed as people mean them', async () => {
   ] as const) {
     expect(await xmlOf(importId, { telefon: written })).toContain(` telefon="${filed}"`);
   }
+  expect(await xmlOf(importId, { luna: '0', an: '1e999' })).toContain(' luna="3" an="2025"');
 });
 
 test('who joins or leaves VAT within the month is judged by the day of each invoice', async () => {

@@ -85,8 +85,9 @@ type Form = D390FormData & D394FormData;
 function formOf(request: Request): Form {
   const fields = fieldsOf(request);
   const texts: Omit<Form, 'alegeri'> = textsOf(fields);
-  // No month or year is 0; elsewhere it is an answer like another.
-  for (const name of ['luna', 'an'] as const) if (texts[name] === '0') delete texts[name];
+  // No month or year is 0, or "1e999"; elsewhere it is an answer like another.
+  for (const name of ['luna', 'an'] as const)
+    if ([0, Infinity].includes(Number(texts[name]))) delete texts[name];
   return { ...texts, alegeri: textsOf(recordOf(fields.alegeri)) };
 }
 
