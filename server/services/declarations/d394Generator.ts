@@ -4,6 +4,7 @@ import type { D394FormData, D394Operation, DerivedD394 } from '../../../contract
 import type { ImportRow } from '../../../contract/imports.ts';
 import { classInRev2 } from '../../data/caen.ts';
 import { romanianDate } from '../../utils/clock.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { openBooks } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { closingMonth, daysOf, monthsWithin } from './coveredMonths.ts';
@@ -37,19 +38,24 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
   const rows = await rowsOfForm(books, { months, days, onCashVat, activity, choices: form.alegeri ?? {} });
   const { operations, leftOut, posibilImport, neverificati } = rows;
   const hasTrade = operations.length > 0;
+  // Of a hundred thousand partners each of these takes a while.
+  const summed = async <Sum>(sum: (all: D394Operation[]) => Sum): Promise<Sum> => {
+    await turnOfEventLoop();
+    return sum(operations);
+  };
   return {
     import: file,
     perioada,
     operations,
-    rezumat1: byPartnerAndRate(operations),
-    rezumat2: byRate(operations),
+    rezumat1: await summed(byPartnerAndRate),
+    rezumat2: await summed(byRate),
     serieFacturi: hasTrade ? issued.series : [],
     informatii: {
-      ...partnersByKind(operations),
+      ...(await summed(partnersByKind)),
       nrFacturi: hasTrade ? issued.count : 0,
       ...(await vatOnPayment(books, { months, day: days.last, onCashVat })),
     },
-    totals: totalsOf(operations),
+    totals: await summed(totalsOf),
     leftOut,
     posibilImport,
     neverificati,

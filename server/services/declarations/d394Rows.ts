@@ -264,20 +264,21 @@ async function finished(
   const rows = all.filter((row) => row.kind === kind);
   const counts = await invoiceCounts(books, kind, rows);
   const goods = await goodsOf(books, kind, rows.filter(hasGoods), { activity, choices });
-  const operations = rows
+  const operations: D394Operation[] = [];
+  await inTurns(rows, ({ kind: _, partner: __, parts: ___, ...row }) => {
+    const bunuri = goods.get(row.key);
     // Added first and rounded then: the other way round the declaration would leave the books leu by leu.
-    .map(({ kind: _, partner: __, parts: ___, baza, tva, ...row }): D394Operation => {
-      const bunuri = goods.get(row.key);
-      return {
-        ...row,
-        ...(row.tip === 'N' && { tip_document: Number(choices[row.key]) || (isPerson(row) ? 2 : 1) }),
-        nrFact: counts.get(row.key) ?? 0,
-        baza: lei(baza),
-        tva: hasVat(row.tip) ? lei(tva) : 0,
-        ...(bunuri && { bunuri }),
-      };
-    })
-    .filter(({ baza, tva }) => baza !== 0 || tva !== 0);
+    const [baza, tva] = [lei(row.baza), hasVat(row.tip) ? lei(row.tva) : 0];
+    if (baza === 0 && tva === 0) return;
+    operations.push({
+      ...row,
+      ...(row.tip === 'N' && { tip_document: Number(choices[row.key]) || (isPerson(row) ? 2 : 1) }),
+      nrFact: counts.get(row.key) ?? 0,
+      baza,
+      tva,
+      ...(bunuri && { bunuri }),
+    });
+  });
   return sortedInTurns(operations, (a, b) => byName(a, b) || b.cota - a.cota);
 }
 
