@@ -110,9 +110,9 @@ export function callerGone(): AbortSignal | undefined {
   return runs.getStore()?.signal;
 }
 
-/** For a call that several callers share: it belongs to none of them, and ends with the signal. */
+/** For what several callers wait for: it ends with the signal, whoever of them leaves, and is part of nobody's long run. */
 export function asShared<T>(end: AbortSignal, work: () => T): T {
-  return asCaller(undefined, () => runs.run({ signal: end }, work));
+  return runs.run({ signal: end }, work);
 }
 
 /** Whether somebody is waiting for this work alone, and not for a long run that it belongs to. */

@@ -121,9 +121,9 @@ async function reportSeveral(request: RequestTo<'POST /d394/rapoarte/multi'>) {
   if (!Array.isArray(ids) || ids.length === 0) throw new Refusal(400, 'Selectează cel puțin un import');
   const wanted = new Set(ids.map(idOf));
   const own = await declarations.declarationsOf(signedInUser(request).id);
-  const kept = own.flatMap(({ id }) => (wanted.has(id) ? [id] : []));
+  const kept = own.filter(({ id }) => wanted.has(id));
   if (kept.length === 0) throw new Refusal(404, 'Import negăsit');
-  return analysis(() => getReportDataMulti(kept), placeOf(own.filter(({ id }) => wanted.has(id))));
+  return analysis(() => getReportDataMulti(kept.map(({ id }) => id)), placeOf(kept));
 }
 
 async function showReport(id: number, request: Request<{ id: string }>) {

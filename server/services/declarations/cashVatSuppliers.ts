@@ -1,5 +1,4 @@
 import { CASH_VAT_CODES, isTaxedHere } from '../../data/taxCodes.ts';
-import { addTo } from '../../utils/lists.ts';
 import { sumOf } from '../../utils/money.ts';
 import { prefixCondition, type Books } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
@@ -67,14 +66,17 @@ interface LateInvoice {
 }
 
 async function lateInvoices(books: Books): Promise<LateInvoice[]> {
-  const settled = new Map<number, { amount: number }[]>();
+  const settled = new Map<number, number>();
   const { groups, groupOf } = await books.postedInvoices();
   for await (const lines of books.slices<{ entry: number; amount: number }>({
     select: 'line.tranzactie_id AS entry, line.debit_amount - line.credit_amount AS amount',
     from: 'transaction_lines',
     where: prefixCondition('line.account_id', ['408']),
   })) {
-    for (const { entry, amount } of lines) addTo(settled, groupOf(entry), { amount });
+    for (const { entry, amount } of lines) {
+      const group = groupOf(entry);
+      settled.set(group, (settled.get(group) ?? 0) + amount);
+    }
   }
   const late: LateInvoice[] = [];
   if (settled.size === 0) return late;
@@ -83,7 +85,7 @@ async function lateInvoices(books: Books): Promise<LateInvoice[]> {
     groupBy: 'line.invoice_id',
   })) {
     for (const { invoice, partner, vat } of rows) {
-      const booked = sumOf(settled.get(groups.purchase.get(invoice) ?? 0) ?? [], 'amount');
+      const booked = settled.get(groups.purchase.get(invoice) ?? 0) ?? 0;
       if (booked > 0) late.push({ partner, vat, booked });
     }
   }

@@ -1,6 +1,7 @@
 import { isSameFirm } from '../../../contract/companyCodes.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../books/index.ts';
@@ -77,6 +78,7 @@ export async function movedVat(books: Books, day: string, months: Months | null)
       for (const entry of groupedBy(lines, (line) => line.entry).values()) {
         found.push(...dueIn(entry, kind, { times, numbered, ofPartner }));
       }
+      await turnOfEventLoop();
     }
   }
   return found;

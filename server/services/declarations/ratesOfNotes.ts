@@ -1,4 +1,5 @@
 import { getDatabase } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import {
   hasDocuments,
@@ -32,6 +33,7 @@ export async function tellRatesOfNotes(books: Books, moved: PaidVat[], day: stri
           if (line && others.length === 0) alone.push({ line, amount });
         }
       }
+      await turnOfEventLoop();
     }
     const left = alone.filter(({ line }) => line.rate === null);
     const invoices = await invoicesOf(books, kind, [...new Set(left.map(({ line }) => line.partner))]);

@@ -2,6 +2,7 @@ import type { AnafAnswer, AnafEntry } from '../../../contract/anaf.ts';
 import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import { acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
 import { asShared, callerGone, isSingle, outsideService } from '../../base/outside/outsideService.ts';
+import { asCaller } from '../../base/work/caller.ts';
 import { settings } from '../../config/settings.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { asRecord, recordOf } from '../../utils/records.ts';
@@ -101,7 +102,8 @@ function sharedCall(date: string): SharedCall {
   const call: SharedCall = {
     codes,
     callers: 0,
-    answer: asShared(end.signal, () => ask(ownCodes, date)).finally(close),
+    // It is nobody's turn: whoever comes while it waits is asked about, too.
+    answer: asCaller(undefined, () => asShared(end.signal, () => ask(ownCodes, date))).finally(close),
     leave() {
       call.callers -= 1;
       if (call.callers > 0) return;

@@ -1,6 +1,5 @@
 import { asShared, callerGone } from '../../base/outside/outsideService.ts';
 import { asSharedWork, awayFromPlaces } from '../../base/work/background.ts';
-import { asCaller, currentCaller } from '../../base/work/caller.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 
@@ -21,9 +20,7 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
     const due = [...new Set(codes)].filter((code) => (kept.get(code)?.until ?? 0) <= Date.now());
     if (due.length > 0) {
       // Others wait for it too: it goes on when the first one to ask has gone. It may take many calls, which are his turns.
-      const caller = currentCaller();
-      const work = () => asCaller(caller, () => asSharedWork(() => ask(due)));
-      const asked = asShared(noEnd, work).catch((error: unknown) => {
+      const asked = asShared(noEnd, () => asSharedWork(() => ask(due))).catch((error: unknown) => {
         console.error('[Registre]', messageOf(error));
         return new Map<string, Answer>();
       });
