@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { turnsOfEach } from '../server/base/work/background.ts';
+import { turnsOfEach } from '../server/base/work/singleRuns.ts';
 import { appFolder } from '../server/config/folders.ts';
 import { messageOf, plainMessage } from '../server/utils/errors.ts';
 import { createBackup, restoreBackup, sizeOfFolder, undoRestore, type RestoreAnswer } from './backup.ts';

@@ -1,6 +1,6 @@
 import { TextDecoder } from 'node:util';
 import type { NextFunction, Request, RequestHandler, Response } from 'express';
-import { placesFor } from '../base/work/background.ts';
+import { placesFor } from '../base/work/placesFor.ts';
 import { currentCaller } from '../base/work/caller.ts';
 import { turnOfEventLoop } from '../utils/eventLoop.ts';
 import { Refusal } from '../utils/refusal.ts';

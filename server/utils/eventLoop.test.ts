@@ -1,7 +1,7 @@
 import type { AddressInfo } from 'node:net';
 import express, { type Express } from 'express';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { importPlaces } from '../base/work/background.ts';
+import { importPlaces } from '../base/work/places.ts';
 import { letOthersGiveWay } from '../middleware/arrival.ts';
 import { eventStream } from '../routes/frame/eventStream.ts';
 import { turnOfEventLoop } from './eventLoop.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
-import { importPlaces } from '../../server/base/work/background.ts';
+import { importPlaces } from '../../server/base/work/places.ts';
 import { createProgressEmitter, progressEmitters } from '../../server/services/intake/progress.ts';
 import { createImport } from '../../server/services/intake/uploadPipeline.ts';
 import { auditFile, companyCode } from '../fixtures/auditFile.ts';

@@ -3,7 +3,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { createInflate, createInflateRaw, type Inflate, type InflateRaw } from 'node:zlib';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { placesFor } from '../work/background.ts';
+import { placesFor } from '../work/placesFor.ts';
 import { decodedParts, fileParts, partSize, utf8Parts } from './xmlFile.ts';
 
 /**

@@ -5,7 +5,7 @@ import { Worker } from 'node:worker_threads';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { placesFor } from '../work/background.ts';
+import { placesFor } from '../work/placesFor.ts';
 import { decodedInTurns } from './longText.ts';
 
 /** A cell as it is stored: a number stays one, an empty cell is null. */

@@ -2,7 +2,7 @@ import { lookup, Resolver } from 'node:dns/promises';
 import { BlockList, isIP } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { settings } from '../../config/settings.ts';
-import { placesFor } from '../work/background.ts';
+import { placesFor } from '../work/placesFor.ts';
 
 /**
  * Where a host that a user names leads; null when that is nowhere, or this machine and its own link.

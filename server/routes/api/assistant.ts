@@ -1,5 +1,5 @@
 import type { AiStreamFrame, AssistantRoutes, ChatMessage } from '../../../contract/assistant.ts';
-import { analysisPlaces } from '../../base/work/background.ts';
+import { analysisPlaces } from '../../base/work/places.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { readJson } from '../../middleware/jsonBodies.ts';

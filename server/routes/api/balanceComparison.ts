@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
 import type { BalanceComparisonRoutes } from '../../../contract/balanceComparison.ts';
 import { readTable } from '../../base/files/tableFile.ts';
-import { analysisPlaces } from '../../base/work/background.ts';
+import { analysisPlaces } from '../../base/work/places.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
 import { givingWay, turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { textOf } from '../../utils/records.ts';

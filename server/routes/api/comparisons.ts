@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
 import compression from 'compression';
 import type { ComparisonRoutes, CorrelationRoutes } from '../../../contract/comparisons.ts';
-import { analysisPlaces } from '../../base/work/background.ts';
+import { analysisPlaces } from '../../base/work/places.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { wholeImport } from '../../services/books/views/record.ts';

@@ -7,7 +7,8 @@ import type {
   UploadedDeclaration,
 } from '../../../contract/declarations.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
-import { placesOfLarge, type Places } from '../../base/work/background.ts';
+import { placesOfLarge } from '../../base/work/places.ts';
+import type { Places } from '../../base/work/placesFor.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';

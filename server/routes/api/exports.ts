@@ -4,7 +4,7 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import type { ExportRoutes } from '../../../contract/importViews.ts';
 import { type Bundled, bundle } from '../../base/documents/bundle.ts';
 import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
-import { placesOfLarge } from '../../base/work/background.ts';
+import { placesOfLarge } from '../../base/work/places.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
 import { wholeImport } from '../../services/books/views/record.ts';

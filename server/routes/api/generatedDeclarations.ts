@@ -7,7 +7,8 @@ import type {
 } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
-import { placesOfLarge, type Places } from '../../base/work/background.ts';
+import { placesOfLarge } from '../../base/work/places.ts';
+import type { Places } from '../../base/work/placesFor.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
 import { generateD390Xml } from '../../services/declarations/d390Xml.ts';

@@ -23,7 +23,7 @@ import { auditFile, credit, debit, emptyBooks } from '../../../test/fixtures/aud
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { getDatabase } from '../../config/database.ts';
-import { analysisPlaces, importPlaces } from '../../base/work/background.ts';
+import { analysisPlaces, importPlaces } from '../../base/work/places.ts';
 import { asCaller } from '../../base/work/caller.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { paymentDetails } from '../../services/books/views/documents.ts';

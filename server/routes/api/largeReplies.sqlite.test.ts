@@ -5,7 +5,7 @@ import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { uploadsTo } from '../../../test/setup/uploads.ts';
-import { placesOfLarge } from '../../base/work/background.ts';
+import { placesOfLarge } from '../../base/work/places.ts';
 import { asCaller } from '../../base/work/caller.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';

@@ -2,7 +2,7 @@ import compression from 'compression';
 import type { Request } from 'express';
 import type { EuTradeRoutes } from '../../../contract/analyses/euTrade.ts';
 import type { ProductProgress, ProductQuery, ProductRoutes } from '../../../contract/analyses/products.ts';
-import { analysisPlaces, longAnalysisPlaces } from '../../base/work/background.ts';
+import { analysisPlaces, longAnalysisPlaces } from '../../base/work/places.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { computeStatisticaUe, generateEuTradePdf } from '../../services/analyses/euTrade.ts';
 import { computeProductAnalysis, prepareProducts } from '../../services/analyses/products/index.ts';

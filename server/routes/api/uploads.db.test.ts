@@ -14,7 +14,7 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { uploadsTo, type UploadedFile } from '../../../test/setup/uploads.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { importPlaces } from '../../base/work/background.ts';
+import { importPlaces } from '../../base/work/places.ts';
 import { runOrder } from '../../services/corelatii/runOrder.ts';
 import * as comparisons from '../../services/declarations/storedComparisons.ts';
 import { deleteImport } from '../../services/intake/importDeletion.ts';

@@ -1,6 +1,6 @@
 import type { MailServerRoutes } from '../../../contract/account.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { turnsOfEach } from '../../base/work/background.ts';
+import { turnsOfEach } from '../../base/work/singleRuns.ts';
 import { isDefaultSmtpAvailable, sendEmail, wrapTemplate } from '../../base/mail/emailService.ts';
 import {
   clearUserSmtpConfig,

@@ -6,7 +6,7 @@ import type { Download } from '../../../contract/replies.ts';
 import { openPdf, paragraph, pause } from '../../base/documents/pdf.ts';
 import { sheetOf, type Workbook } from '../../base/documents/workbook.ts';
 import { zipEntries } from '../../base/documents/zip.ts';
-import { placesFor } from '../../base/work/background.ts';
+import { placesFor } from '../../base/work/placesFor.ts';
 import { settings } from '../../config/settings.ts';
 import { answerError } from '../../host.ts';
 import { noteCaller } from '../../middleware/caller.ts';

@@ -4,7 +4,7 @@ import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { callTool, connectClients } from '../../../test/setup/mcpClients.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
-import { analysisPlaces } from '../../base/work/background.ts';
+import { analysisPlaces } from '../../base/work/places.ts';
 import { asCaller } from '../../base/work/caller.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';

@@ -15,7 +15,8 @@ import { publicPage } from '../../base/mail/frame.ts';
 import { checkNewPassword, hashPassword, passwordFits } from './passwords.ts';
 import { replaceRemotePassword } from './webAccount.ts';
 import { hashSecret } from '../../base/secrets.ts';
-import { runInBackground, turnsOfEach } from '../../base/work/background.ts';
+import { runInBackground } from '../../base/work/background.ts';
+import { turnsOfEach } from '../../base/work/singleRuns.ts';
 
 export { generateToken, verifyToken } from '../../base/tokens.ts';
 

@@ -1,5 +1,5 @@
 import bcrypt from 'bcrypt';
-import { placesFor } from '../../base/work/background.ts';
+import { placesFor } from '../../base/work/placesFor.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
 /** Only the first 72 bytes of a password are ever compared; whoever types more would believe that all of it protects. */

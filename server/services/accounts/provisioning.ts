@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type { SafeUser } from '../../../contract/account.ts';
 import { signLink } from '../../base/tokens.ts';
-import { turnsOfEach } from '../../base/work/background.ts';
+import { turnsOfEach } from '../../base/work/singleRuns.ts';
 import { settings } from '../../config/settings.ts';
 import { isDuplicateKey } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';

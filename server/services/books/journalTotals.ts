@@ -3,7 +3,7 @@ import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { versionOf } from '../../utils/versions.ts';
-import { singleRuns } from '../../base/work/background.ts';
+import { singleRuns } from '../../base/work/singleRuns.ts';
 import { EntryPieces, type Piece } from './entryPieces.ts';
 import type { JournalLine, Turnover } from './figures.ts';
 import { storeGoodsVat } from './goodsVat.ts';

@@ -1,6 +1,6 @@
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { importPlaces } from '../../base/work/background.ts';
+import { importPlaces } from '../../base/work/places.ts';
 import { askAlone } from './isolatedChecks.ts';
 import { Results } from './results.ts';
 import type { Run } from './run.ts';

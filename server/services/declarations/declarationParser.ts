@@ -4,7 +4,7 @@ import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { readingFile } from '../../utils/refusal.ts';
 import { slicesOf } from '../../utils/lists.ts';
-import { placesFor } from '../../base/work/background.ts';
+import { placesFor } from '../../base/work/placesFor.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { xmlEvents } from '../../base/files/xmlTree.ts';
 import { addFirmOfFile } from '../firms/firms.ts';

@@ -1,5 +1,5 @@
 import type { DeclarationOperation } from '../../../contract/declarations.ts';
-import { placesFor } from '../../base/work/background.ts';
+import { placesFor } from '../../base/work/placesFor.ts';
 import { getDatabase } from '../../config/database.ts';
 import { slices } from '../books/slices.ts';
 import { inSlices } from '../books/views/slices.ts';

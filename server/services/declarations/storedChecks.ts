@@ -5,7 +5,7 @@ import type {
   ViesHistoryEntry,
 } from '../../../contract/declarations.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
-import { turnsOfEach } from '../../base/work/background.ts';
+import { turnsOfEach } from '../../base/work/singleRuns.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';

@@ -8,7 +8,7 @@ import type {
   ShownCheck,
 } from '../../../contract/comparisons.ts';
 import { wasRead, type DeclarationImport } from '../../../contract/declarations.ts';
-import { singleRuns } from '../../base/work/background.ts';
+import { singleRuns } from '../../base/work/singleRuns.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
 import { d300Rows } from '../../data/d300Rows.ts';
 import { vatRates } from '../../data/legalLimits.ts';

@@ -6,7 +6,7 @@ import {
 } from '../../../contract/declarations.ts';
 import { attachedXmlParts, isPdf } from '../../base/files/pdfXmlExtractor.ts';
 import { xmlFileParts } from '../../base/files/xmlFile.ts';
-import { placesFor } from '../../base/work/background.ts';
+import { placesFor } from '../../base/work/placesFor.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { readingFile, Refusal } from '../../utils/refusal.ts';

@@ -1,6 +1,6 @@
 import { reconnectText, type Signature } from '../../../contract/efactura.ts';
 import { decryptToken, encryptToken } from '../../base/secrets.ts';
-import { singleRuns } from '../../base/work/background.ts';
+import { singleRuns } from '../../base/work/singleRuns.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';

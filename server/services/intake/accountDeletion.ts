@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import { singleRuns } from '../../base/work/background.ts';
+import { singleRuns } from '../../base/work/singleRuns.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
 import { forgetAccount } from '../accounts/activeAccounts.ts';

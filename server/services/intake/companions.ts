@@ -1,6 +1,6 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { CompanionResult, CompanionType } from '../../../contract/uploads.ts';
-import { importPlaces } from '../../base/work/background.ts';
+import { importPlaces } from '../../base/work/places.ts';
 import { asCaller } from '../../base/work/caller.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';

@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
-import { importPlaces } from '../../base/work/background.ts';
+import { importPlaces } from '../../base/work/places.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { addResult, type ResultStatus, type VerificationResult } from '../corelatii/results.ts';

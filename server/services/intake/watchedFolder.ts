@@ -16,7 +16,7 @@ import type {
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { codeOf, isPassing, messageOf, toldMessage } from '../../utils/errors.ts';
-import { singleRuns } from '../../base/work/background.ts';
+import { singleRuns } from '../../base/work/singleRuns.ts';
 import { compareWithImport, type Companion } from './companions.ts';
 import { isSamePart } from '../books/index.ts';
 import { isKept, isStored } from '../books/views/record.ts';

@@ -1,7 +1,8 @@
 import { cleanCui } from '../../../contract/companyCodes.ts';
 import { counted } from '../../../contract/counts.ts';
 import { asLongRun, outsidePause } from '../../base/outside/outsideService.ts';
-import { placesFor, singleRuns } from '../../base/work/background.ts';
+import { placesFor } from '../../base/work/placesFor.ts';
+import { singleRuns } from '../../base/work/singleRuns.ts';
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';

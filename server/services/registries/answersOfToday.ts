@@ -1,5 +1,5 @@
 import { asShared, callerGone } from '../../base/outside/outsideService.ts';
-import { asSharedWork, awayFromPlaces } from '../../base/work/background.ts';
+import { asSharedWork, awayFromPlaces } from '../../base/work/places.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 

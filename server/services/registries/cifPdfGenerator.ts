@@ -1,7 +1,7 @@
 import type PDFDocument from 'pdfkit';
 import { closingNote, openPdf, paragraph, type Pdf, pdfPalette, write } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
-import { awayFromPlaces } from '../../base/work/background.ts';
+import { awayFromPlaces } from '../../base/work/places.ts';
 import { romanianDate, withShownDays } from '../../utils/clock.ts';
 import { companyReport } from './cifPdf/companyReport.ts';
 import { drawAltman, drawCharts, drawFigures, drawRisk } from './cifPdf/figures.ts';

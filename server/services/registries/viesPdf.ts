@@ -9,7 +9,7 @@ import {
   write,
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
-import { awayFromPlaces } from '../../base/work/background.ts';
+import { awayFromPlaces } from '../../base/work/places.ts';
 import { shownTime } from '../../utils/clock.ts';
 import { checkVatSingle } from './viesApi.ts';
 

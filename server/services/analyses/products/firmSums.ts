@@ -1,4 +1,4 @@
-import { turnsOfEach } from '../../../base/work/background.ts';
+import { turnsOfEach } from '../../../base/work/singleRuns.ts';
 import { deleteInSlices } from '../../../base/work/slicedDeletion.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
-import { singleRuns } from '../../../base/work/background.ts';
+import { singleRuns } from '../../../base/work/singleRuns.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import {

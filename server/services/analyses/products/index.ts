@@ -1,6 +1,6 @@
 import type { ProductAnalysis, ProductQuery } from '../../../../contract/analyses/products.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
-import { singleRuns } from '../../../base/work/background.ts';
+import { singleRuns } from '../../../base/work/singleRuns.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../../utils/lists.ts';

@@ -5,7 +5,7 @@ import type { EfacturaRow, InvoiceContent } from '../../../../contract/efactura.
 import { withWholeFile } from '../../../base/documents/wholeFile.ts';
 import { safeEmail } from '../../../base/mail/address.ts';
 import { sendEmail } from '../../../base/mail/emailService.ts';
-import { awayFromPlaces } from '../../../base/work/background.ts';
+import { awayFromPlaces } from '../../../base/work/places.ts';
 import { containsText } from '../../../base/textSearch.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';

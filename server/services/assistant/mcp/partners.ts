@@ -4,7 +4,7 @@ import type { EfacturaRow } from '../../../../contract/efactura.ts';
 import { onrcStateText } from '../../../../contract/tradeRegister.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { asLongRun } from '../../../base/outside/outsideService.ts';
-import { awayFromPlaces } from '../../../base/work/background.ts';
+import { awayFromPlaces } from '../../../base/work/places.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { readColumns } from '../../../config/database/columns.ts';
 import { romanianDate } from '../../../utils/clock.ts';

@@ -1,6 +1,6 @@
 import { fromJsonSchema, type CallToolResult, type McpServer } from '@modelcontextprotocol/server';
 import { callerGone } from '../../../base/outside/outsideService.ts';
-import { analysisPlaces } from '../../../base/work/background.ts';
+import { analysisPlaces } from '../../../base/work/places.ts';
 import { cutText } from '../../../utils/cutText.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
 import { Refusal } from '../../../utils/refusal.ts';

@@ -1,4 +1,4 @@
-import { singleRuns } from '../../../base/work/background.ts';
+import { singleRuns } from '../../../base/work/singleRuns.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { keptAnswers } from '../../../utils/keptAnswers.ts';
 import { isStored } from './record.ts';

@@ -2,7 +2,7 @@ import type { ImportRow } from '../../../../contract/imports.ts';
 import type { ResultFacts } from '../../../../contract/results.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
-import { awayFromPlaces } from '../../../base/work/background.ts';
+import { awayFromPlaces } from '../../../base/work/places.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { hasFigures, importAsPeriod, periodsBeside, startsWithAny } from '../../books/index.ts';
 import { wholeImport } from '../../books/views/record.ts';

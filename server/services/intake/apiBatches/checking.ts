@@ -3,7 +3,7 @@ import type { ImportRow } from '../../../../contract/imports.ts';
 import type { ResultCounts } from '../../../../contract/results.ts';
 import type { CompanionType } from '../../../../contract/uploads.ts';
 import { removeUploads } from '../../../base/files/heldUploads.ts';
-import { importPlaces } from '../../../base/work/background.ts';
+import { importPlaces } from '../../../base/work/places.ts';
 import { asCaller } from '../../../base/work/caller.ts';
 import { isoTime } from '../../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';

@@ -1,5 +1,5 @@
 import { callerGone } from '../../../base/outside/outsideService.ts';
-import { placesFor } from '../../../base/work/background.ts';
+import { placesFor } from '../../../base/work/placesFor.ts';
 import { asksForCode, type OnrcSearch, searchFirme } from './search.ts';
 
 const places = placesFor(4, { each: 2 });

@@ -1,6 +1,7 @@
 import { isValidRoCui } from '../../../../contract/companyCodes.ts';
 import { problemOfState } from '../../../../contract/tradeRegister.ts';
-import { placesFor, singleRuns } from '../../../base/work/background.ts';
+import { placesFor } from '../../../base/work/placesFor.ts';
+import { singleRuns } from '../../../base/work/singleRuns.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { anafStareActiva } from '../anafApi.ts';
 import { companyFacts } from '../companyFacts.ts';

@@ -5,7 +5,7 @@ import type {
   StatementYear,
 } from '../../../../contract/publicRegistries.ts';
 import { callerGone } from '../../../base/outside/outsideService.ts';
-import { placesFor } from '../../../base/work/background.ts';
+import { placesFor } from '../../../base/work/placesFor.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { rankedStatements, type Filter } from './ranking.ts';
 

@@ -1,7 +1,7 @@
 import type { AltmanYear } from '../../../../contract/bilant.ts';
 import { digitsOfCode } from '../../../../contract/companyCodes.ts';
 import { callerGone } from '../../../base/outside/outsideService.ts';
-import { awayFromPlaces } from '../../../base/work/background.ts';
+import { awayFromPlaces } from '../../../base/work/places.ts';
 import { settings } from '../../../config/settings.ts';
 import { currentYear } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';

@@ -1,6 +1,6 @@
 import { romanianDate } from '../../../../../contract/calendar.ts';
 import { onrcStateText, type OnrcBatchEntry } from '../../../../../contract/tradeRegister.ts';
-import { importPlaces } from '../../../../base/work/background.ts';
+import { importPlaces } from '../../../../base/work/places.ts';
 import { messageOf } from '../../../../utils/errors.ts';
 import { checkSuppliers } from '../../../registries/anafApi.ts';
 import { canVerifyPartners, problemOfState, verifyCuiBatch } from '../../../registries/onrcDb.ts';

@@ -1,5 +1,5 @@
 import { extractCui } from '../../../../../contract/companyCodes.ts';
-import { importPlaces } from '../../../../base/work/background.ts';
+import { importPlaces } from '../../../../base/work/places.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { canVerifyPartners } from '../../../registries/onrcDb.ts';
 import {

@@ -1,4 +1,4 @@
-import { importPlaces } from '../../../../base/work/background.ts';
+import { importPlaces } from '../../../../base/work/places.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { checkEuSuppliers } from '../../../registries/viesApi.ts';
 import { markup, named, placeholders, report, rulesOf, text, type Run } from '../shared.ts';

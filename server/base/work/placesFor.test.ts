@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { Refusal } from '../../utils/refusal.ts';
-import { placesFor, singleRuns } from './background.ts';
 import { asCaller } from './caller.ts';
+import { placesFor } from './placesFor.ts';
 
 describe('the queue with a few places', () => {
   it('lets work in by turns and tells whoever waits its position', async () => {
@@ -150,26 +150,6 @@ describe('the queue with a few places', () => {
     await Promise.all([places.use(work), places.use(work)]);
     expect(most).toBe(1);
   });
-});
-
-it('runs one work per key at a time and shares its result', async () => {
-  const runs = singleRuns<number>();
-  const gate = new Gate();
-  let count = 0;
-  const work = async () => {
-    await gate.opened;
-    return (count += 1);
-  };
-  const both = [runs.run(7, work), runs.run(7, work)];
-  const other = runs.run(8, async () => 100);
-  expect(runs.isRunning(7)).toBe(true);
-  gate.open();
-  expect(await Promise.all([...both, other])).toEqual([1, 1, 100]);
-  expect(runs.isRunning(7)).toBe(false);
-
-  const failing = runs.run(7, () => Promise.reject(new Error('no')));
-  await Promise.all([runs.ended(7), expect(failing).rejects.toThrow('no')]);
-  expect(await runs.run(7, work)).toBe(2);
 });
 
 class Gate {
