@@ -91,11 +91,14 @@ test('an accountant picks a firm and sees its products and its trade within the 
   await page.getByLabel('De la (luna)').selectOption('06/2025');
   await page.getByRole('button', { name: 'Analizează' }).click();
   await page.locator('.stat', { hasText: 'Luni acoperite' }).getByText('2', { exact: true }).waitFor();
+  await page.waitForURL(/de=2025-06/);
   await page.getByLabel('De la (luna)').selectOption('toate');
   await page.getByRole('button', { name: 'Analizează' }).click();
+  // A reload finds what was asked for right before it.
+  await page.reload();
   await page.getByText('Prețuri preferențiale pe client').waitFor();
 
-  // Another choice changes nothing of what is shown; a reload finds it again.
+  // Another choice changes nothing of what is shown, nor what a reload finds.
   await choose(soundFile('trading', '2025-08'));
   await page.locator('.stat-value', { hasText: 'Depozitul de Materiale SRL' }).waitFor();
   expect(await page.getByRole('link', { name: 'Export PDF' }).getAttribute('href')).toContain(

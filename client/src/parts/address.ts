@@ -32,7 +32,7 @@ export function useAddress<Shown extends Record<string, string | number>>(
       if (opens.includes(name) && changes[name] && changes[name] !== route.query[name]) opening = true;
     }
     clearTimeout(timer);
-    timer = setTimeout(() => void write(router, path), 150);
+    timer = setTimeout(() => void write(router, path), written < atOnce ? 0 : 150);
   });
   const unwatch = watch(
     () => route.query,
@@ -55,11 +55,19 @@ export function useAddress<Shown extends Record<string, string | number>>(
   return shown as Shown;
 }
 
-/** Changes of all lists of a page, written together once the typing rests. */
+/** Changes of all lists of a page, written together. */
 let changes: Record<string, string | undefined> = {};
 let opening = false;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let writing = false;
+
+/**
+ * A reload finds what was chosen right before it. Browsers refuse more than a hundred addresses in ten seconds, though:
+ * what a long typing changes is written when it rests.
+ */
+const atOnce = 30;
+/** How many were written in the last ten seconds. */
+let written = 0;
 
 async function write(router: Router, path: string): Promise<void> {
   const { path: here, query } = router.currentRoute.value;
@@ -67,6 +75,8 @@ async function write(router: Router, path: string): Promise<void> {
   const isStep = opening;
   forgetChanges();
   if (here !== path) return;
+  written += 1;
+  setTimeout(() => (written -= 1), 10_000);
   writing = true;
   await router[isStep ? 'push' : 'replace']({ query: wanted });
   writing = false;
