@@ -6,7 +6,7 @@ import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { runAllVerifications } from '../../server/services/corelatii/index.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
-import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { lookAt, narrow, typeAtOnce, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
 import { startTestServer } from '../setup/server.ts';
 
@@ -229,6 +229,11 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   const { importId } = await importFixture(getDatabase(), file, { userId });
 
   const { page } = await visit(browser);
+  const searches: string[] = [];
+  page.on('request', (request) => {
+    const { pathname, search, searchParams } = new URL(request.url());
+    if (pathname.endsWith('/facturi') && searchParams.get('search')) searches.push(search);
+  });
   await page.route('**/plati/plati?*', (route) =>
     route.fulfill({ status: 500, json: { error: 'Baza de date e oprită' } }),
   );
@@ -256,12 +261,7 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   await page.getByText(`Pagina 1 din 2 (${count} de facturi)`).waitFor();
   await page.getByRole('button', { name: 'Următor →' }).click();
   await page.getByText(`Pagina 2 din 2 (${count} de facturi)`).waitFor();
-  const searches: string[] = [];
-  page.on('request', (request) => {
-    const { pathname, search } = new URL(request.url());
-    if (pathname.endsWith('/facturi')) searches.push(search);
-  });
-  await page.getByPlaceholder('Caută după nr. factură sau client...').pressSequentially('S-5', { delay: 30 });
+  await typeAtOnce(page.getByPlaceholder('Caută după nr. factură sau client...'), 'S-5');
   await page.getByRole('tab', { name: 'Facturi Emise (2)' }).waitFor();
   await page.waitForURL(/tab=sales&cauta=S-5/);
   expect(searches).toEqual(['?tip=sales&page=1&limit=50&search=S-5']);

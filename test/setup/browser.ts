@@ -1,7 +1,7 @@
 import axe from 'axe-core';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import { chromium, type Browser, type BrowserContextOptions, type Locator, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect } from 'vitest';
 import { chromiumPath } from './chromium.ts';
 
@@ -45,6 +45,16 @@ function watchFaults(page: Page): string[] {
     if (response.status() >= 400) faults.push(`${response.status()} ${response.url()}`);
   });
   return faults;
+}
+
+/** Types so fast that no search can begin between two keys, however busy the machine is. */
+export function typeAtOnce(box: Locator, text: string): Promise<void> {
+  return box.evaluate((input: { value: string } & EventTarget, keys) => {
+    for (const key of keys) {
+      input.value += key;
+      input.dispatchEvent(new Event('input', { bubbles: true }));
+    }
+  }, text);
 }
 
 /**
