@@ -59,6 +59,7 @@ test('the D394 carries the activity that the tax authority knows of the firm, wh
   await expect.poll(() => asked).toEqual(['']);
   await activity.pressSequentially('5610');
   await givenUp;
+  await expect.poll(() => asked).toEqual(['', '5610']);
   await activity.fill('');
   await expect.poll(() => asked).toEqual(['', '5610', '']);
 
