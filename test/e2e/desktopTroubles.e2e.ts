@@ -86,8 +86,9 @@ test('a server that died is started again, and so is a page that crashed', async
 
 test('whoever gets no file is told so', async () => {
   const page = pageOf('office');
-  // The browser reports a full disk and a cancelled dialog alike.
-  page.on('download', (download) => void download.cancel());
+  // The browser reports a full disk and a cancelled dialog as it does a refused file.
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Browser.setDownloadBehavior', { behavior: 'deny' });
   await visit(page, 'setari');
   await page.getByRole('button', { name: 'Creează backup' }).click();
   await page.getByRole('alert').getByText('Nu s-a salvat nimic.').waitFor();
