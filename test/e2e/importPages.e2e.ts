@@ -123,6 +123,24 @@ test('"back" returns to the same search, page and place of a list', async () => 
   expect(faults).toEqual([]);
 });
 
+test('a search that is typed while the next page is on its way does not call it off, and "back" finds it', async () => {
+  const { userId, browser } = await person(base);
+  await importFixture(getDatabase(), auditFile(), { userId });
+  const { page, faults } = await visit(browser);
+  await page.goto(`${base}/app/dashboard-saft`);
+  let arrive = () => {};
+  const held = new Promise<void>((resolve) => (arrive = resolve));
+  await page.route('**/assets/CalendarFiscal*.js', async (route) => held.then(() => route.continue()));
+  await page.getByRole('link', { name: 'Calendar Fiscal' }).click();
+  await page.getByPlaceholder('Caută CIF sau firmă...').fill('exemplu');
+  await page.waitForURL(/cauta=exemplu/);
+  arrive();
+  await page.getByRole('heading', { name: 'Calendar Fiscal' }).waitFor();
+  await page.goBack();
+  await page.getByText('1/1').waitFor();
+  expect(faults).toEqual([]);
+});
+
 test('every page of an import says what its upload did not bring', async () => {
   const { userId, browser } = await person(base);
   const db = getDatabase();
@@ -184,16 +202,15 @@ test('a journal of 200,000 lines is turned page by page and searched without a w
   expect(await placeOfPager()).toEqual(place);
 
   // The reply to the first press comes last.
-  let slow = true;
-  await page.route('**/jurnal-lines?page=1999&*', async (route) => {
-    if (slow) await new Promise((resolve) => setTimeout(resolve, 700));
-    slow = false;
-    await route.continue();
-  });
+  let arrive = () => {};
+  const held = new Promise<void>((resolve) => (arrive = resolve));
+  await page.route('**/jurnal-lines?page=1999&*', async (route) => held.then(() => route.continue()));
+  const late = page.waitForResponse('**/jurnal-lines?page=1999&*');
   await turn('‹ Anterior');
   await turn('« Prima');
   await rowsAreThere(page);
-  await page.waitForTimeout(1000);
+  arrive();
+  await (await late).finished();
   await title('1 / 2000');
   await page.getByText('01.03.2025').first().waitFor();
 
@@ -256,6 +273,7 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
   }
 
   await page.getByRole('tab', { name: 'Plăți (-)' }).click();
+  await page.getByText('Baza de date e oprită').waitFor();
   await page.unroute('**/plati/plati?*');
   await page.getByRole('tab', { name: `Facturi Emise (${count})` }).click();
   await page.getByText(`Pagina 1 din 2 (${count} de facturi)`).waitFor();

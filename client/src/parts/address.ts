@@ -1,5 +1,5 @@
 import { onScopeDispose, reactive, watch } from 'vue';
-import { useRoute, useRouter, type Router } from 'vue-router';
+import { isNavigationFailure, NavigationFailureType, useRoute, useRouter, type Router } from 'vue-router';
 
 /**
  * What a page shows, as its address tells it: "back", a reload and a copied link find it again. What is as
@@ -25,12 +25,15 @@ export function useAddress<Shown extends Record<string, string | number>>(
       }),
     );
   const shown = reactive(read());
+  /** The next page is on its way, and this one still in view. */
+  let isLeaving = false;
 
   watch(shown, () => {
     for (const [name, value] of Object.entries(shown)) {
       changes[name] = value === usual[name] ? undefined : String(value);
       if (opens.includes(name) && changes[name] && changes[name] !== route.query[name]) opening = true;
     }
+    if (isLeaving) return writeWhileLeaving(router);
     clearTimeout(timer);
     timer = setTimeout(() => void write(router, path), written < atOnce ? 0 : 150);
   });
@@ -45,13 +48,19 @@ export function useAddress<Shown extends Record<string, string | number>>(
     },
     { flush: 'sync' },
   );
-  const unguard = router.beforeEach((to) => {
-    if (to.path !== path) writeWhileLeaving(router);
-  });
-  onScopeDispose(() => {
-    unwatch();
-    unguard();
-  });
+  const stays = () => (isLeaving = false);
+  const stops = [
+    unwatch,
+    router.beforeEach((to) => {
+      isLeaving = to.path !== path;
+      if (isLeaving) writeWhileLeaving(router);
+    }),
+    router.afterEach((_to, _from, failure) => {
+      if (!isNavigationFailure(failure, NavigationFailureType.cancelled)) stays();
+    }),
+    router.onError(stays),
+  ];
+  onScopeDispose(() => stops.forEach((stop) => stop()));
   return shown as Shown;
 }
 
