@@ -84,19 +84,21 @@ test('when somebody else signs in in another window, no page goes on under the o
   const [ana, dan] = [await person(base), await person(base)];
   const { page, context } = await visit(ana.browser);
   await page.goto(`${app}/setari`);
-  await page.evaluate('window.isAsBefore = true');
+  await page.evaluate(`isAsBefore = true;
+    addEventListener('beforeunload', () => (isAsBefore = false));
+    addEventListener('storage', ({ key }) => (hasHeard = key === 'isToldLast'));`);
   const other = await context.newPage();
   await other.goto(`${base}/`);
-  const signInAs = async (userId: number) => {
+  const signInAs = async (userId: number, name: string) => {
     const [user, { token }] = [await readSafeUser(userId), await signedIn(base, userId)];
-    const stored = JSON.stringify({ token, user: JSON.stringify(user) });
+    const stored = JSON.stringify({ token, user: JSON.stringify({ ...user, name }), isToldLast: name });
     await other.evaluate(`Object.assign(localStorage, ${stored})`);
     return user?.email ?? '';
   };
-  await signInAs(ana.userId);
-  await setTimeout(300);
+  await signInAs(ana.userId, 'Ana, de acum');
+  await page.waitForFunction('window.hasHeard');
   expect(await page.evaluate('window.isAsBefore')).toBe(true);
-  const email = await signInAs(dan.userId);
+  const email = await signInAs(dan.userId, 'Dan');
   await page.waitForFunction('!window.isAsBefore');
   await page.getByText(email).first().waitFor();
 

@@ -111,7 +111,10 @@ test('declarations in the watched folder are verified', async () => {
   await scan.click();
   const verified = page.getByText('Scanare completă: 1 verificată, 0 în așteptare, 0 erori.');
   await verified.waitFor();
-  writeFileSync(join(folder, 'aprilie.xml'), auditFile().next().xml());
+  const april = join(folder, 'aprilie.xml');
+  writeFileSync(april, auditFile().next().xml());
+  // Of a time to come: the scan sees it change, however long after it comes.
+  utimesSync(april, new Date('2100-01-01'), new Date('2100-01-01'));
   await scan.click();
   await page.getByText('aprilie.xml: încă se copiază, se verifică la scanarea următoare').waitFor();
   await scan.scrollIntoViewIfNeeded();
