@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { turnsDuring } from '../../../test/setup/turns.ts';
 import { asCaller, currentCaller } from '../../base/work/caller.ts';
 import { answersOfToday } from './answersOfToday.ts';
 
@@ -43,4 +44,11 @@ test('what somebody asks takes his turns, also when others wait for it', async (
   });
   await Promise.all([asCaller(7, () => names(['1'])), asCaller(8, () => names(['1', '2']))]);
   expect(callers).toEqual([7, 8]);
+});
+
+test('the customers of a large shop hold nobody up, nor does who asks of them again', async () => {
+  const customers = Array.from({ length: 118_000 }, (_, i) => String(i));
+  const names = answersOfToday((codes) => Promise.resolve(new Map(codes.map((code) => [code, code]))));
+  const ask = async () => expect((await names(customers)).answers.size).toBe(customers.length);
+  for (const _time of ['first', 'again']) expect(await turnsDuring(ask)).toBeGreaterThan(40);
 });

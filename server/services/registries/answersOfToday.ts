@@ -2,6 +2,7 @@ import { asShared, callerGone } from '../../base/outside/outsideService.ts';
 import { asSharedWork, awayFromPlaces } from '../../base/work/places.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { inTurns } from '../../utils/longLists.ts';
 
 /**
  * Keeps what a registry answers of each code until the day ends, for pages that show many firms at every view. What
@@ -11,33 +12,58 @@ import { messageOf } from '../../utils/errors.ts';
  *   const { answers, unanswered } = await standings(codes);
  */
 export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<ReadonlyMap<string, Answer>>) {
-  const kept = new Map<string, { asked: Promise<ReadonlyMap<string, Answer>>; until: number }>();
+  /** One for all that were asked together: a shop has a hundred thousand customers. */
+  interface Call {
+    ended: Promise<void>;
+    answers: ReadonlyMap<string, Answer>;
+    until: number;
+  }
+  const kept = new Map<string, Call>();
   let day = '';
 
   return async (codes: readonly string[]) => {
     if (day !== romanianDate()) kept.clear();
     day = romanianDate();
-    const due = [...new Set(codes)].filter((code) => (kept.get(code)?.until ?? 0) <= Date.now());
-    if (due.length > 0) {
-      // Others wait for it too: it goes on when the first one to ask has gone. It may take many calls, which are his turns.
-      const asked = asShared(noEnd, () => asSharedWork(() => ask(due))).catch((error: unknown) => {
-        console.error('[Registre]', messageOf(error));
-        return new Map<string, Answer>();
-      });
-      for (const code of due) kept.set(code, { asked, until: Infinity });
-      void asked.then((found) => {
-        for (const code of due) if (!found.has(code)) kept.set(code, { asked, until: Date.now() + patience });
-      });
-    }
-    const replies = await awayFromPlaces(() =>
-      unlessGone(Promise.all(codes.map(async (code) => [code, await kept.get(code)?.asked] as const))),
-    );
+    const due: string[] = [];
+    let begin = () => {};
+    const allNamed = new Promise<void>((resolve) => (begin = resolve));
+    const call: Call = { ended: allNamed.then(() => answer(call, due)), answers: new Map(), until: Infinity };
+    const calls: Call[] = [];
+    await inTurns(codes, (code) => {
+      let own = kept.get(code);
+      if (!own || own.until <= Date.now()) {
+        due.push(code);
+        kept.set(code, (own = call));
+      }
+      calls.push(own);
+    });
+    begin();
+    const ends = Array.from(new Set(calls), ({ ended }) => ended);
+    await awayFromPlaces(() => unlessGone(Promise.all(ends)));
+
     const answers = new Map<string, Answer>();
-    for (const [code, found] of replies) {
-      if (found?.has(code)) answers.set(code, found.get(code) as Answer);
-    }
-    return { answers, unanswered: codes.filter((code) => !answers.has(code)) };
+    const unanswered: string[] = [];
+    await inTurns(calls.entries(), ([place, { answers: found }]) => {
+      const code = codes[place] ?? '';
+      if (found.has(code)) answers.set(code, found.get(code) as Answer);
+      else unanswered.push(code);
+    });
+    return { answers, unanswered };
   };
+
+  async function answer(call: Call, due: string[]): Promise<void> {
+    if (due.length === 0) return;
+    try {
+      // Others wait for it too: it goes on when the first one to ask has gone. It may take many calls, which are his turns.
+      call.answers = await asShared(noEnd, () => asSharedWork(() => ask(due)));
+    } catch (error) {
+      console.error('[Registre]', messageOf(error));
+    }
+    const silent = { ...call, until: Date.now() + patience };
+    await inTurns(due, (code) => {
+      if (!call.answers.has(code) && kept.get(code) === call) kept.set(code, silent);
+    });
+  }
 }
 
 /** Thousands of codes take many minutes: whoever leaves meanwhile holds nobody up. */
