@@ -99,6 +99,29 @@ it('lets accounts take turns, however many calls one of them waits with', async 
   expect(askedPaths().map((path) => path.slice(7))).toEqual(['a1', 'b1', 'a2', 'b2', 'a3', 'a4']);
 });
 
+it('gives every fourth call to a long run, and lists of pages theirs, however many lookups go first', async () => {
+  const service = serviceOf({ pace: 100 });
+  const ask = (name: string, times: number, goesFirst = false) =>
+    Promise.all(Array.from({ length: times }, () => service.call(`/firme/${name}`, { goesFirst })));
+  await Promise.all([
+    ask('visitor', 8, true),
+    asCaller(1, () => ask('page', 2)),
+    asCaller(2, () => asLongRun(() => ask('import', 2))),
+  ]);
+  const turns = askedPaths().map((path) => path.slice(7, 8));
+  expect(turns.join('')).toBe('vvvipvvivpvv');
+});
+
+it('lets accounts have their turns beside jobs that ask call after call for nobody', async () => {
+  const service = serviceOf({ pace: 100 });
+  const inTurn = async (name: string) => {
+    for (let call = 0; call < 4; call += 1) await service.call(`/firme/${name}`);
+  };
+  await Promise.all([inTurn('job'), inTurn('night'), asCaller(1, () => inTurn('ana'))]);
+  const first = askedPaths().slice(0, 6);
+  expect(first.filter((path) => path === '/firme/ana').length).toBeGreaterThan(1);
+});
+
 it('keeps no more calls under way than the service bears', async () => {
   const service = serviceOf({ atOnce: 2 });
   peer.fault = 'held';

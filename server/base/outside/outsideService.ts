@@ -33,6 +33,8 @@ export interface OutsideServiceOptions {
  */
 export type ServiceRequest = Partial<Omit<OutsideRequest, 'service' | 'body'>> & {
   body?: OutsideRequest['body'] | (() => object);
+  /** Before what pages ask of lists: many may wait for this one call. */
+  goesFirst?: boolean;
 };
 
 /** One object per service outside, shared by everybody who asks it. */
@@ -61,13 +63,14 @@ export function outsideService(options: OutsideServiceOptions) {
   async function ask<T extends object>(
     send: (url: string, request: OutsideRequest) => Promise<T>,
     path: string,
-    request: ServiceRequest,
+    { goesFirst, ...request }: ServiceRequest,
   ): Promise<T> {
     if (!service.configured) throw new OutsideError(`${name}: serviciu neconfigurat.`, { failure: 'unset' });
     const run = runs.getStore() ?? {};
     const patience = run.patience && patienceOf(run.patience, name);
     const signal = anyOf(request.signal, run.signal);
-    await turns.next(patience ? 'late' : 'usual', anyOf(signal, patience?.over.signal));
+    const rank = patience ? 'late' : goesFirst ? 'early' : 'usual';
+    await turns.next(rank, anyOf(signal, patience?.over.signal));
     try {
       const url = /^https?:\/\//i.test(path) ? path : address() + path;
       const body = typeof request.body === 'function' ? (request.body() as object) : request.body;
@@ -85,7 +88,7 @@ export function outsideService(options: OutsideServiceOptions) {
 
 /**
  * Everything that the work asks of services outside belongs to one long run, however deep inside. Its
- * calls let single lookups go first, and a service that leaves three of them in a row unanswered is not
+ * calls let single lookups go first, three in a row, and a service that leaves three of them in a row unanswered is not
  * asked again in this run: further calls fail at once. The signal stops the run's calls, waiting or under way.
  */
 export async function asLongRun<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
@@ -157,9 +160,12 @@ function patienceOf(services: Map<string, Patience>, service: string): Patience 
   return patience;
 }
 
-/** The one queue of a service: single lookups first, then the calls of long runs; in both, callers take turns. */
+/**
+ * The one queue of a service: single lookups first, then the calls of long runs; in both, callers take turns. One address
+ * that looks up firm after firm would take every turn of a paced service: after three calls a long run has one.
+ */
 function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
-  const line = fairLine<() => void>();
+  const line = fairLine<() => void>({ ahead: 3 });
   let underWay = 0;
   let earliest = 0;
   let timer: NodeJS.Timeout | undefined;

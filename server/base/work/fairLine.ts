@@ -13,12 +13,16 @@ interface Waiting<Entry> {
 
 /**
  * Who waits, in the order in which they are served: by rank, and in each callers take turns, so that nobody waits for
- * all that somebody else has sent. Within a turn, and without a caller, it is first come, first served.
+ * all that somebody else has sent. Within a turn it is first come, first served. When `ahead` in a row have gone before
+ * a rank, the first of it is next: else whoever keeps an earlier rank busy would hold it up for ever.
  */
-export function fairLine<Entry>() {
+export function fairLine<Entry>({ ahead = Infinity } = {}) {
   const waiting: Waiting<Entry>[] = [];
-  /** Of each rank the turn that was served last, and the last one that each caller has taken. */
-  const turns = ranks.map(() => ({ current: 0, taken: new Map<Caller, number>() }));
+  /**
+   * Of each rank the turn that was served last, the last one that each caller has taken, and how many of earlier ranks
+   * have been served since.
+   */
+  const turns = ranks.map(() => ({ current: 0, taken: new Map<Caller | undefined, number>(), passed: 0 }));
 
   return {
     get length() {
@@ -42,12 +46,15 @@ export function fairLine<Entry>() {
 
     /** The first whom `mayEnter` lets in. */
     next(mayEnter: (entry: Entry) => boolean = () => true): Entry | undefined {
-      const place = waiting.findIndex(({ entry }) => mayEnter(entry));
+      const due = waiting.findLast(({ entry, rank }) => isDue(rank) && mayEnter(entry))?.rank;
+      const place = waiting.findIndex(({ entry, rank }) => rank === (due ?? rank) && mayEnter(entry));
       const [next] = place < 0 ? [] : waiting.splice(place, 1);
       const ofRank = next && turns[next.rank];
       if (!ofRank) return undefined;
       ofRank.current = Math.max(ofRank.current, next.turn);
-      if (next.caller !== undefined) ofRank.taken.set(next.caller, next.turn);
+      ofRank.taken.set(next.caller, next.turn);
+      ofRank.passed = 0;
+      for (const later of turns.slice(next.rank + 1)) later.passed += 1;
       return next.entry;
     },
 
@@ -75,9 +82,12 @@ export function fairLine<Entry>() {
     },
   };
 
+  function isDue(rank: number): boolean {
+    return (turns[rank]?.passed ?? 0) >= ahead;
+  }
+
   function nextTurnOf({ caller, rank }: Waiting<Entry>): number {
     const { current = 0, taken } = turns[rank] ?? {};
-    if (caller === undefined) return current;
     const latest = waiting.findLast((other) => other.caller === caller && other.rank === rank);
     return Math.max(current, (latest?.turn ?? taken?.get(caller) ?? 0) + 1);
   }

@@ -18,9 +18,14 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
 import { uploadsTo } from '../../../test/setup/uploads.ts';
 import { generateToken } from '../../base/tokens.ts';
+import { asLongRun } from '../../base/outside/outsideService.ts';
+import { asCaller } from '../../base/work/caller.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { verifyDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
+import { verifyWithin } from '../../services/intake/companions.ts';
+import { checkSuppliers } from '../../services/registries/anafApi.ts';
+import { Refusal } from '../../utils/refusal.ts';
 
 let server: Awaited<ReturnType<typeof startTestServer>>;
 let anaf: Awaited<ReturnType<typeof startAnaf>>;
@@ -340,6 +345,37 @@ describe('the partners of a D394', () => {
       );
     expect(await rulesOf('L', 4)).toEqual(['D394-002', 'D394-SUM']);
     expect(await rulesOf('S', 6)).toEqual(['D394-007', 'D394-SUM']);
+  });
+});
+
+describe('while many imports ask the tax authority, a small D394', () => {
+  const colleagues = 12;
+
+  it.each([
+    ['that is uploaded by itself goes before them', verifyDeclaration, 0, 4],
+    ['that came with an import takes turns with them', verifyWithin, colleagues - 4, colleagues + 4],
+  ])('%s', async (_case, verify, least, most) => {
+    const { import: row } = await upload(d394());
+    anaf.asked = [];
+    const enough = new AbortController();
+    const partners = Array.from({ length: 2000 }, (_, i) => ({ supplier_id: companyCode(3_000_000 + i) }));
+    const imports = Array.from({ length: colleagues }, (_, i) =>
+      asCaller(`colleague ${i}`, () =>
+        asLongRun(
+          () => checkSuppliers(partners, '2025-03-31', undefined, { skipSaftPrefix: true }),
+          enough.signal,
+        ),
+      ),
+    );
+    await expect.poll(() => anaf.asked.length).toBeGreaterThan(1);
+    await asCaller(row.user_id ?? 0, () => verify(row.id));
+    enough.abort(new Refusal(400, 'enough'));
+    await Promise.allSettled(imports);
+    // It asks for the first and for the last day of its month.
+    const isOwn = ({ body }: { body: string }) => body.includes(companyCode(1_000_000));
+    const between = anaf.asked.findLastIndex(isOwn) - anaf.asked.findIndex(isOwn) - 1;
+    expect(between).toBeGreaterThanOrEqual(least);
+    expect(between).toBeLessThanOrEqual(most);
   });
 });
 

@@ -5,12 +5,11 @@ import type {
   DeclarationCheckResult,
   DeclarationImport,
 } from '../../../contract/declarations.ts';
-import { asLongRun } from '../../base/outside/outsideService.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { inTurns } from '../../utils/longLists.ts';
 import { counted, named, text } from '../corelatii/texts.ts';
-import { checkSuppliers, type AnafSupplierCheck } from '../registries/anafApi.ts';
+import { checkSuppliers, inBulk, type AnafSupplierCheck } from '../registries/anafApi.ts';
 import { checkedText } from './checkTexts.ts';
 import { daysOf, periodOfStored } from './coveredMonths.ts';
 import { partnersOf, type DeclaredPartner, type DeclaredPartners } from './d394Partners.ts';
@@ -24,14 +23,16 @@ import { declarationOf, replaceChecks } from './storedChecks.ts';
  */
 export async function verifyD394(importId: number): Promise<DeclarationCheckCounts> {
   const declaration = await declarationOf(importId, 'D394');
-  // However many partners there are, a silent service is given up once.
-  return asLongRun(() => replaceChecks(importId, 'D394', resultsOf(declaration)));
+  const partners = await partnersOf(importId);
+  // Who uploads a small one waits for it at the page. However many partners there are, a silent service is given up once.
+  return inBulk(partners.count, true, () =>
+    replaceChecks(importId, 'D394', resultsOf(declaration, partners)),
+  );
 }
 
 type Results = AsyncGenerator<DeclarationCheckResult[]>;
 
-async function* resultsOf(declaration: DeclarationImport): Results {
-  const partners = await partnersOf(declaration.id);
+async function* resultsOf(declaration: DeclarationImport, partners: DeclaredPartners): Results {
   const month = monthOf(declaration);
   if (partners.operations === 0) yield [noOperations];
   else if (partners.count === 0) yield [noPartners];
@@ -56,7 +57,8 @@ async function* checkPartners(
     type Answer = AnafSupplierCheck<(typeof asked)[number]>;
     let answers: [first: Answer, last: Answer];
     try {
-      const ask = (date: string) => checkSuppliers(asked, date, undefined, { skipSaftPrefix: true });
+      const ask = (date: string) =>
+        checkSuppliers(asked, date, undefined, { skipSaftPrefix: true, forPage: true });
       answers = [await ask(month.first), await ask(month.last)];
     } catch (error) {
       console.error('[D394 ANAF]', messageOf(error));

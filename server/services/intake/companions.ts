@@ -1,5 +1,7 @@
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import type { DeclarationCheckCounts } from '../../../contract/declarations.ts';
 import type { CompanionResult, CompanionType } from '../../../contract/uploads.ts';
+import { asLongRun } from '../../base/outside/outsideService.ts';
 import { importPlaces } from '../../base/work/places.ts';
 import { asCaller } from '../../base/work/caller.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
@@ -98,10 +100,18 @@ export async function storeCompanion(
   return id;
 }
 
-/** Its partners are looked up while others import. Without its results the declaration stands all the same. */
+/**
+ * The check of a declaration that came with others: its partners are looked up while others import, behind what somebody
+ * waits for at a page.
+ */
+export function verifyWithin(declarationId: number): Promise<DeclarationCheckCounts> {
+  return importPlaces.away(() => asLongRun(() => verifyDeclaration(declarationId)));
+}
+
+/** Without its results the declaration stands all the same. */
 async function verifyCompanion(declarationId: number): Promise<void> {
   try {
-    await importPlaces.away(() => verifyDeclaration(declarationId));
+    await verifyWithin(declarationId);
   } catch (error) {
     console.error('[Declaration]', messageOf(error));
   }

@@ -158,7 +158,7 @@ export async function checkSuppliers<Partner extends AnafPartner>(
 }
 
 /** Lists are asked behind single lookups; what a page waits for, only where one call does not tell all of it. */
-export function inBulk(codes: number, forPage: boolean, work: () => Promise<void>): Promise<void> {
+export function inBulk<T>(codes: number, forPage: boolean, work: () => Promise<T>): Promise<T> {
   return forPage && codes <= BATCH_SIZE ? work() : asLongRun(work);
 }
 

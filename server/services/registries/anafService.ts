@@ -1,9 +1,16 @@
 import type { AnafAnswer, AnafEntry } from '../../../contract/anaf.ts';
 import { isValidRoCui } from '../../../contract/companyCodes.ts';
 import { acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
-import { asShared, callerGone, isSingle, outsideService } from '../../base/outside/outsideService.ts';
-import { asCaller } from '../../base/work/caller.ts';
+import {
+  asShared,
+  callerGone,
+  isSingle,
+  outsideService,
+  type ServiceRequest,
+} from '../../base/outside/outsideService.ts';
+import { asCaller, currentCaller } from '../../base/work/caller.ts';
 import { settings } from '../../config/settings.ts';
+import { romanianDate } from '../../utils/clock.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { asRecord, recordOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -99,11 +106,13 @@ function sharedCall(date: string): SharedCall {
     close();
     return [...codes];
   };
+  // Whoever comes while it waits is asked about, too: today's is nobody's turn. Other days are those of who asks for them.
+  const caller = date === romanianDate() ? undefined : currentCaller();
+  const askFirst = () => ask(ownCodes, date, { goesFirst: true });
   const call: SharedCall = {
     codes,
     callers: 0,
-    // It is nobody's turn: whoever comes while it waits is asked about, too.
-    answer: asCaller(undefined, () => asShared(end.signal, () => ask(ownCodes, date))).finally(close),
+    answer: asCaller(caller, () => asShared(end.signal, askFirst)).finally(close),
     leave() {
       call.callers -= 1;
       if (call.callers > 0) return;
@@ -120,10 +129,10 @@ function leftOut(): OutsideError {
 }
 
 /** The codes are read when the turn has come. */
-async function ask(codes: () => number[], data: string): Promise<AnafAnswer> {
+async function ask(codes: () => number[], data: string, turn: ServiceRequest = {}): Promise<AnafAnswer> {
   let asked: number[] = [];
   const body = () => (asked = codes()).map((cui) => ({ cui, data }));
-  const reply = await vatPayers.call('/api/PlatitorTvaRest/v9/tva', { method: 'POST', body });
+  const reply = await vatPayers.call('/api/PlatitorTvaRest/v9/tva', { method: 'POST', body, ...turn });
   const lists = recordOf(acceptedJson(reply, vatPayers.name));
   // An object that tells of an error comes with status 200 too.
   const isAnswer = Array.isArray(lists.found) || Array.isArray(lists.notFound);

@@ -11,8 +11,7 @@ import { auditFileFor, auditFilesFor, lackOfAuditFile } from '../../declarations
 import { readD300Xml } from '../../declarations/d300Parser.ts';
 import { compareDeclarationWithSaft } from '../../declarations/declarationComparison.ts';
 import { storeComparison } from '../../declarations/storedComparisons.ts';
-import { verifyDeclaration } from '../../declarations/uploadedDeclarations.ts';
-import { storeCompanion, type Companion } from '../companions.ts';
+import { storeCompanion, verifyWithin, type Companion } from '../companions.ts';
 import { importUploaded } from '../startedImports.ts';
 import { createImport } from '../uploadPipeline.ts';
 import { addedUp, failedResult, type FileResult } from './results.ts';
@@ -113,7 +112,7 @@ async function readD300(file: Declaration): Promise<Step> {
 
 async function storeAndVerify(userId: number, file: Declaration, tip: 'D394' | 'D390'): Promise<Step> {
   const id = await storeCompanion(file, tip, { userId, time: isoTime() });
-  const counts = await importPlaces.away(() => verifyDeclaration(id));
+  const counts = await verifyWithin(id);
   return { counts: [counts], document: { d394_import_id: id } };
 }
 
