@@ -50,5 +50,6 @@ test('the customers of a large shop hold nobody up, nor does who asks of them ag
   const customers = Array.from({ length: 118_000 }, (_, i) => String(i));
   const names = answersOfToday((codes) => Promise.resolve(new Map(codes.map((code) => [code, code]))));
   const ask = async () => expect((await names(customers)).answers.size).toBe(customers.length);
-  for (const _time of ['first', 'again']) expect(await turnsDuring(ask)).toBeGreaterThan(40);
+  expect(await turnsDuring(ask)).toBeGreaterThan(40);
+  expect(await turnsDuring(ask)).toBeGreaterThan(40);
 });
