@@ -54,6 +54,8 @@ export class OutsideError extends Error {
   readonly status: number | null;
   /** What a refused download came with, as far as it tells why. */
   readonly refusal: string | null;
+  /** The log has told of it already. */
+  readonly isLogged: boolean;
 
   constructor(
     message: string,
@@ -62,15 +64,19 @@ export class OutsideError extends Error {
       socketCode?: string | null;
       status?: number;
       refusal?: string;
+      isLogged?: boolean;
       cause?: unknown;
     },
   ) {
     super(message, { cause: details.cause });
     this.name = 'OutsideError';
+    // For the log: how the code came to a silent service says nothing of why it is silent.
+    this.stack = `${this.name}: ${message}`;
     this.failure = details.failure;
     this.socketCode = details.socketCode ?? null;
     this.status = details.status ?? null;
     this.refusal = details.refusal ?? null;
+    this.isLogged = details.isLogged ?? false;
   }
 }
 

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
 import { settings } from '../../config/settings.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { asCaller, currentCaller } from '../work/caller.ts';
 import { fairLine, type Rank } from '../work/fairLine.ts';
 import {
@@ -33,7 +34,7 @@ export interface OutsideServiceOptions {
  */
 export type ServiceRequest = Partial<Omit<OutsideRequest, 'service' | 'body'>> & {
   body?: OutsideRequest['body'] | (() => object);
-  /** Before what pages ask of lists: many may wait for this one call. */
+  /** Also before the lists that pages ask about, since many wait for this one call. */
   goesFirst?: boolean;
 };
 
@@ -87,9 +88,9 @@ export function outsideService(options: OutsideServiceOptions) {
 }
 
 /**
- * Everything that the work asks of services outside belongs to one long run, however deep inside. Its
- * calls let single lookups go first, three in a row, and a service that leaves three of them in a row unanswered is not
- * asked again in this run: further calls fail at once. The signal stops the run's calls, waiting or under way.
+ * Everything that the work asks of services outside belongs to one long run, however deep inside. Its calls let up to
+ * three single lookups go first, and a service that leaves three of them in a row unanswered is not asked again in this
+ * run: further calls fail at once. The signal stops the run's calls, waiting or under way.
  */
 export async function asLongRun<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
   const outer = runs.getStore();
@@ -111,6 +112,11 @@ export function whileWanted<T>(gone: AbortSignal, work: () => T): T {
 /** Says when nobody waits any more for what is asked here. */
 export function callerGone(): AbortSignal | undefined {
   return runs.getStore()?.signal;
+}
+
+/** Tells the operator why an answer lacks a part. Whoever leaves ends what was asked for him, which is no failure. */
+export function noteFailure(tag: string, error: unknown): void {
+  if (!callerGone()?.aborted) console.error(`${tag} ${messageOf(error)}`);
 }
 
 /** For what several callers wait for: it ends with the signal, whoever of them leaves, and is part of nobody's long run. */
@@ -161,8 +167,8 @@ function patienceOf(services: Map<string, Patience>, service: string): Patience 
 }
 
 /**
- * The one queue of a service: single lookups first, then the calls of long runs; in both, callers take turns. One address
- * that looks up firm after firm would take every turn of a paced service: after three calls a long run has one.
+ * The one queue of a service: single lookups first, then the calls of long runs; in both, callers take turns. Whoever
+ * looks up firm after firm would take every turn of a paced service: after three of them a long run has one.
  */
 function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
   const line = fairLine<() => void>({ ahead: 3 });

@@ -75,7 +75,7 @@ function answer(tag: string, asked: Omit<ChatRequest, 'signal' | 'onDelta' | 'on
       onError(error) {
         // Whoever stops reading ends the answer.
         if (left.aborted) return;
-        console.error(`[${tag}]`, error.message);
+        if (!(error instanceof Refusal)) console.error(`[${tag}]`, error.message);
         send({ type: 'error', message: toldMessage(error) });
       },
     }),

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { romanianDate } from '../../../contract/calendar.ts';
 import type {
@@ -7,10 +7,10 @@ import type {
   UploadedDeclaration,
   ViesReverifyResult,
 } from '../../../contract/declarations.ts';
-import { companyCode } from '../../../test/fixtures/auditFile.ts';
+import { auditFile, companyCode } from '../../../test/fixtures/auditFile.ts';
 import { d300, d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { firmNamed, firms } from '../../../test/fixtures/firms.ts';
-import { createUser } from '../../../test/fixtures/importFixture.ts';
+import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startAnaf, type AnafFirm } from '../../../test/peers/anaf.ts';
 import { startVies } from '../../../test/peers/vies.ts';
 import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
@@ -22,8 +22,10 @@ import { asLongRun } from '../../base/outside/outsideService.ts';
 import { asCaller } from '../../base/work/caller.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
+import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
+import { deleteDeclaration } from '../../services/declarations/declarationParser.ts';
 import { verifyDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
-import { verifyWithin } from '../../services/intake/companions.ts';
+import { processCompanion, verifyWithin } from '../../services/intake/companions.ts';
 import { checkSuppliers } from '../../services/registries/anafApi.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
@@ -377,6 +379,33 @@ describe('while many imports ask the tax authority, a small D394', () => {
     expect(between).toBeGreaterThanOrEqual(least);
     expect(between).toBeLessThanOrEqual(most);
   });
+});
+
+it('the log is silent of a declaration that goes while it is checked, and names one whose check fails', async () => {
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  const { importId, userId, filePath } = await importFixture(getDatabase(), auditFile());
+  const path = `${filePath}.d394`;
+  writeFileSync(path, d394());
+  const declaration = await classifyDeclaration(path, 'd394.xml');
+  const check = async (meanwhile: (id: number) => unknown) => {
+    Object.assign(anaf, { fault: 'held', asked: [] });
+    let id = 0;
+    const onStored = (stored: number) => (id = stored);
+    const owner = { userId, importId, time: '', onStored };
+    const checked = processCompanion({ ...declaration, tip: 'D394', path }, owner);
+    await expect.poll(() => anaf.asked.length).toBe(1);
+    await meanwhile(id);
+    anaf.release();
+    await checked;
+    return id;
+  };
+  await check(deleteDeclaration);
+  expect(logged).not.toHaveBeenCalled();
+
+  const id = await check(() =>
+    vi.spyOn(getDatabase(), 'bulkInsert').mockRejectedValueOnce(new Error('away')),
+  );
+  expect(logged.mock.calls).toEqual([['[Declaration]', id, 'away']]);
 });
 
 describe('the partners of a D390', () => {

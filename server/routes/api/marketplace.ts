@@ -81,7 +81,7 @@ async function withAccess<Result>(
   try {
     return await work({ user, pass: decryptPassword(emag_api_pass), platform: emag_platform });
   } catch (error) {
-    console.error(`[${tag}]`, messageOf(error));
+    if (!(error instanceof Refusal)) console.error(`[${tag}]`, messageOf(error));
     throw new Refusal(502, told(toldMessage(error)));
   }
 }

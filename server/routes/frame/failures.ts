@@ -35,6 +35,7 @@ export function failingAs<Asked extends Request, Reply>(
 
 /** When and where a request failed, and how the code came there. The address holds names and tokens: its pattern is enough. */
 export function logFailure(tag: string, error: unknown, { method, route }: Request): void {
+  if (recordOf(error).isLogged) return;
   const { path = '' } = recordOf(route);
   const trace = error instanceof Error && error.stack ? error.stack : messageOf(error);
   console.error(`[${tag}]`, `${new Date().toISOString()} ${method} ${String(path)} ${trace}`);

@@ -107,7 +107,8 @@ async function orAway<Result>(
     return await work();
   } catch (error) {
     if (error instanceof Refusal) throw error;
-    console.error(`[${tag}]`, messageOf(error));
+    // The log has told already why the courts' portal did not answer.
+    if (!(error instanceof PortalUnavailable)) console.error(`[${tag}]`, messageOf(error));
     throw new Refusal(502, isUnset(error) ? error.message : told(error));
   }
 }

@@ -24,7 +24,7 @@ import { declarationOf, replaceChecks } from './storedChecks.ts';
 export async function verifyD394(importId: number): Promise<DeclarationCheckCounts> {
   const declaration = await declarationOf(importId, 'D394');
   const partners = await partnersOf(importId);
-  // Who uploads a small one waits for it at the page. However many partners there are, a silent service is given up once.
+  // Whoever uploads a small one waits at the page. Of a large one, a silent service is given up once.
   return inBulk(partners.count, true, () =>
     replaceChecks(importId, 'D394', resultsOf(declaration, partners)),
   );

@@ -11,6 +11,7 @@ import { isoTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { countingIds, resultsAsFound, type ReplacedTable } from '../books/views/declaredRows.ts';
 
 /** What the checks of uploaded declarations have in common: how their results are kept and counted. */
@@ -99,7 +100,7 @@ async function replaceInParts(
   } finally {
     await removeHidden(importId).catch((error: unknown) => {
       // They stay hidden, and the next check removes them.
-      console.error('[Declaration]', messageOf(error));
+      console.error('[Declaration]', importId, messageOf(error));
     });
   }
   const { eroare: erori, avertisment: avertismente, ok, info } = counts;
@@ -139,8 +140,8 @@ async function removeHidden(importId: number): Promise<void> {
   );
 }
 
-function missing(type: string): Error {
-  return new Error(`Import ${type} negăsit`);
+function missing(type: string): Refusal {
+  return new Refusal(404, `Import ${type} negăsit`);
 }
 
 /** The columns of a result, and how long a text each of them takes. */

@@ -7,6 +7,7 @@ import { asCaller } from '../../base/work/caller.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isPassing, messageOf, toldMessage } from '../../utils/errors.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { compareDeclarationWithSaft } from '../declarations/declarationComparison.ts';
 import { comparisonsOf, storeComparison } from '../declarations/storedComparisons.ts';
 import { readD300Xml } from '../declarations/d300Parser.ts';
@@ -43,7 +44,8 @@ export async function processCompanion(
     if (id !== null) await verifyCompanion(id);
     return { tip, file, d394_import_id: id, ...(await compareCompanion(companion, owner)) };
   } catch (error) {
-    console.error(`[Upload-multi ${tip} error]`, messageOf(error));
+    // What is wrong with a user's file is told to him alone.
+    if (!(error instanceof Refusal)) console.error(`[Upload-multi ${tip} error]`, messageOf(error));
     return { tip, file, error: toldMessage(error), isPassing: isPassing(error) || undefined };
   }
 }
@@ -89,7 +91,10 @@ export async function storeCompanion(
     others = await othersOfPeriod(companion, tip, userId, id);
     // Rows are made as the uploads get to them, which need not be the order in which they were sent.
     if (others.some((other) => (other.data_import === time ? other.id > id : other.data_import > time))) {
-      throw new Error('Între timp a fost importată o declarație mai nouă a aceleiași companii și perioade');
+      throw new Refusal(
+        409,
+        'Între timp a fost importată o declarație mai nouă a aceleiași companii și perioade',
+      );
     }
   } catch (error) {
     await deleteSurely(id);
@@ -101,8 +106,8 @@ export async function storeCompanion(
 }
 
 /**
- * The check of a declaration that came with others: its partners are looked up while others import, behind what somebody
- * waits for at a page.
+ * Checks a declaration that came with other files: its partners are looked up while others import, and behind those whom
+ * somebody waits for at a page.
  */
 export function verifyWithin(declarationId: number): Promise<DeclarationCheckCounts> {
   return importPlaces.away(() => asLongRun(() => verifyDeclaration(declarationId)));
@@ -113,7 +118,9 @@ async function verifyCompanion(declarationId: number): Promise<void> {
   try {
     await verifyWithin(declarationId);
   } catch (error) {
-    console.error('[Declaration]', messageOf(error));
+    // Its user has deleted it meanwhile, or sent a newer one.
+    if (error instanceof Refusal && error.status === 404) return;
+    console.error('[Declaration]', declarationId, messageOf(error));
   }
 }
 
@@ -121,7 +128,7 @@ async function deleteSurely(declarationId: number): Promise<void> {
   try {
     await deleteDeclaration(declarationId);
   } catch (error) {
-    console.error('[Declaration]', messageOf(error));
+    console.error('[Declaration]', declarationId, messageOf(error));
     tryLater(`declaration ${declarationId}`, () => deleteDeclaration(declarationId));
   }
 }

@@ -8,9 +8,9 @@ import {
 } from '../../../contract/bulkCheck.ts';
 import { isValidRoCui, typedCui } from '../../../contract/companyCodes.ts';
 import type { OnrcBatchEntry } from '../../../contract/tradeRegister.ts';
-import { asLongRun } from '../../base/outside/outsideService.ts';
+import { asLongRun, noteFailure } from '../../base/outside/outsideService.ts';
 import { romanianDate } from '../../utils/clock.ts';
-import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { toldMessage } from '../../utils/errors.ts';
 import { groupedBy, slicesOf } from '../../utils/lists.ts';
 import { effectiveInactiveDate, olderAnswers, queryAnaf } from '../registries/anafApi.ts';
 import { BATCH_SIZE } from '../registries/anafService.ts';
@@ -137,7 +137,7 @@ async function addTradeRegister(
     for (const row of results) Object.assign(row, registered(byCode.get(row.cui)));
     return [];
   } catch (error) {
-    console.error('[Verificare Bulk ONRC enrichment]', messageOf(error));
+    noteFailure('[Verificare Bulk ONRC enrichment]', error);
     const told = 'Registrul comerțului nu răspunde: starea, sediul și reprezentanții de acolo lipsesc.';
     return [{ batch: firms.map(({ cui }) => cui).join(','), error: told }];
   }

@@ -1,7 +1,7 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
 import type { TaxFlags } from '../../../contract/monitoring.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { databaseTime, romanianDate } from '../../utils/clock.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { anafStareActiva, inBulk, queryAnaf } from '../registries/anafApi.ts';
 import { BATCH_SIZE, canBeCode } from '../registries/anafService.ts';
@@ -102,7 +102,7 @@ export async function standingsOf(
         const missing = new Set(_missing.map(Number));
         if (!mirror) for (const cui of slice) if (!missing.has(cui)) answered.add(cui);
       } catch (error) {
-        console.error(`[${tag}]`, messageOf(error));
+        noteFailure(`[${tag}]`, error);
       }
     }
   });

@@ -1,10 +1,13 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { extractCui, isValidRoCui } from '../../../contract/companyCodes.ts';
+import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
 import { firmNamed } from '../../../test/fixtures/firms.ts';
 import { type AnafFirm, startAnaf } from '../../../test/peers/anaf.ts';
 import type { PeerFault } from '../../../test/peers/peer.ts';
 import { whileWanted } from '../../base/outside/outsideService.ts';
+import { asCaller } from '../../base/work/caller.ts';
 import { settings } from '../../config/settings.ts';
+import { romanianDate } from '../../utils/clock.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { registrationsOn } from '../declarations/registeredPartners.ts';
 import { taxAuthorityOn } from '../firms/firmRegistries.ts';
@@ -18,6 +21,7 @@ import {
   formatTvaStatus,
   queryAnaf,
 } from './anafApi.ts';
+import { enrichWithAnaf } from './firmSheets.ts';
 
 let anaf: Awaited<ReturnType<typeof startAnaf>>;
 const firms: AnafFirm[] = [
@@ -37,6 +41,7 @@ beforeAll(async () => {
   settings.outside.timeoutScale = 0.1;
 });
 beforeEach(() => {
+  vi.restoreAllMocks();
   Object.assign(anaf, { fault: null, nextFaults: [], asked: [] });
 });
 afterAll(() => anaf.close());
@@ -204,6 +209,30 @@ it('a call leaves the queue when all who wait for it have gone, and serves those
   expect(await invented).toEqual([refused, refused]);
   expect((await queryAnaf(['13540'], '2024-06-30')).notFound).toEqual([13540]);
   expect(anaf.asked).toHaveLength(3);
+});
+
+it('who looks up a firm on many days waits with them himself: others ask about today', async () => {
+  const days = Array.from({ length: 8 }, (_, day) =>
+    asCaller('auditor', () => queryAnaf(['123453'], `2024-06-0${day + 1}`)),
+  );
+  await queryAnaf(['123453'], romanianDate());
+  expect(anaf.asked.length).toBeLessThan(4);
+  await Promise.all(days);
+});
+
+it('a silent service is one line of the log, a visitor who has left none', async () => {
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  const sheet = () => enrichWithAnaf({ current: { cui: '123453' } } as OnrcFirmaDetail);
+  const visitor = new AbortController();
+  anaf.nextFaults = ['silent', 'closed'];
+  const left = whileWanted(visitor.signal, sheet);
+  await expect.poll(() => anaf.asked.length).toBe(1);
+  visitor.abort();
+  await left;
+  expect(logged).not.toHaveBeenCalled();
+  await sheet();
+  const told = 'ANAF nu răspunde. Încercați din nou în câteva minute.';
+  expect(logged.mock.calls).toEqual([[`[ONRC firma ANAF enrich failed] ${told}`]]);
 });
 
 it.each<[string, object]>([

@@ -106,7 +106,7 @@ function sharedCall(date: string): SharedCall {
     close();
     return [...codes];
   };
-  // Whoever comes while it waits is asked about, too: today's is nobody's turn. Other days are those of who asks for them.
+  // Today's is nobody's turn: whoever comes while it waits is asked about, too. Another day is the turn of who wants it.
   const caller = date === romanianDate() ? undefined : currentCaller();
   const askFirst = () => ask(ownCodes, date, { goesFirst: true });
   const call: SharedCall = {

@@ -54,7 +54,7 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
   async function answer(call: Call, due: string[]): Promise<void> {
     if (due.length === 0) return;
     try {
-      // Others wait for it too: it goes on when the first one to ask has gone. It may take many calls, which are his turns.
+      // Others wait for it too: it goes on when the first one to ask has gone. Its calls, maybe many, are his turns.
       call.answers = await asShared(noEnd, () => asSharedWork(() => ask(due)));
     } catch (error) {
       console.error('[Registre]', messageOf(error));

@@ -1,8 +1,9 @@
 import type { BilantIndicators, BilantReply, BilantYear } from '../../../contract/bilant.ts';
 import { acceptedJson, isSilence, OutsideError } from '../../base/outside/httpClient.ts';
-import { outsidePause, outsideService } from '../../base/outside/outsideService.ts';
+import { noteFailure, outsidePause, outsideService } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { currentYear } from '../../utils/clock.ts';
+import { groupedBy } from '../../utils/lists.ts';
 import { recordOf } from '../../utils/records.ts';
 import { calculateAltmanZScore } from './altmanScore.ts';
 import { evaluateFinancialRisk } from './financialRisk.ts';
@@ -30,7 +31,7 @@ export async function lookUpBilant(
   if (years.length === 0 && aniFaraRaspuns.length > 0) {
     // "No statements filed" would be said of a company that nobody could ask about.
     const told = `${statements.name} nu a răspuns pentru ${aniFaraRaspuns.join(', ')}. Încercați din nou în câteva minute.`;
-    throw new OutsideError(told, { failure: 'unusable' });
+    throw new OutsideError(told, { failure: 'unusable', isLogged: true });
   }
   const indicators = years.map(extractIndicators);
   return {
@@ -59,6 +60,7 @@ export async function getBilantMultiYear(
 ): Promise<FiledYears> {
   const years: BilantYear[] = [];
   const aniFaraRaspuns: number[] = [];
+  const failures: { an: number; error: OutsideError }[] = [];
   let silent = 0;
   for (let an = startYear; an <= endYear; an += 1) {
     if (silent >= patience) {
@@ -72,10 +74,15 @@ export async function getBilantMultiYear(
       silent = 0;
     } catch (error) {
       if (!(error instanceof OutsideError)) throw error;
-      console.error(`[Bilant] Error for CUI ${cui}, year ${an}: ${error.message}`);
+      failures.push({ an, error });
       aniFaraRaspuns.push(an);
       silent = isSilence(error) ? silent + 1 : 0;
     }
+  }
+  // One line tells of all years that failed alike.
+  for (const alike of groupedBy(failures, ({ error }) => error.message).values()) {
+    const years = alike.map(({ an }) => an).join(', ');
+    noteFailure(`[Bilant] Error for CUI ${cui}, year ${years}:`, alike[0]?.error);
   }
   return { years, aniFaraRaspuns };
 }

@@ -2,7 +2,7 @@ import type { AnafEntry } from '../../../contract/anaf.ts';
 import type { BilantIndicators } from '../../../contract/bilant.ts';
 import { romanianDate } from '../../../contract/calendar.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { extractIndicators, getLastFiled } from './bilantApi.ts';
 import { askAnaf } from './firmSheets.ts';
 import { getFirmaByCui } from './onrcDb.ts';
@@ -50,7 +50,7 @@ export async function companyFacts(
     try {
       return await work();
     } catch (error) {
-      console.error(`[${tag}] ${source}:`, messageOf(error));
+      noteFailure(`[${tag}] ${source}:`, error);
       silent.add(source);
       return null;
     }

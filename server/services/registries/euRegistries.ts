@@ -6,12 +6,12 @@ import type {
 } from '../../../contract/euRegistries.ts';
 import { acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
 import {
+  noteFailure,
   outsideService,
   type OutsideService,
   type ServiceRequest,
 } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
@@ -177,7 +177,7 @@ async function britishOfficers(number: string, headers: Record<string, string>):
         };
       });
   } catch (error) {
-    console.warn(`[EU registries] ${number}:`, messageOf(error));
+    noteFailure(`[EU registries] ${number}:`, error);
     return [];
   }
 }

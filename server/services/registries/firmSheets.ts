@@ -3,8 +3,8 @@ import { romanianDate } from '../../../contract/calendar.ts';
 import { digitsOfCode, isValidRoCui, typedCui } from '../../../contract/companyCodes.ts';
 import type { AnafState, RegisteredFirm, UnregisteredFirm } from '../../../contract/publicRegistries.ts';
 import type { OnrcFirmaDetail } from '../../../contract/tradeRegister.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { databaseTime } from '../../utils/clock.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { anafStareActiva, queryAnaf } from './anafApi.ts';
 import { getFirmaByCui } from './onrcDb.ts';
@@ -30,7 +30,7 @@ export async function enrichWithAnaf(firm: OnrcFirmaDetail): Promise<RegisteredF
       anaf: entry ? { found: true, ...entry, verificat_la } : { found: false, verificat_la },
     };
   } catch (error) {
-    console.warn('[ONRC firma ANAF enrich failed]', messageOf(error));
+    noteFailure('[ONRC firma ANAF enrich failed]', error);
     return { ...firm, anaf: { found: false, error: 'ANAF indisponibil', verificat_la: today } };
   }
 }
@@ -87,7 +87,7 @@ async function unregisteredFirm(code: string): Promise<UnregisteredFirm> {
   try {
     answer = await askAnaf(cui);
   } catch (error) {
-    console.warn('[ONRC fallback ANAF]', messageOf(error));
+    noteFailure('[ONRC fallback ANAF]', error);
     // Pages then don't say that the tax authority has no such company.
     throw new Refusal(404, told, { anaf_indisponibil: true });
   }

@@ -2,9 +2,13 @@ import { gunzipSync, gzipSync } from 'node:zlib';
 import type { DosarRecord, DosarSearch } from '../../../contract/courts.ts';
 import { parseLongXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
 import { accepted, acceptedJson, OutsideError } from '../../base/outside/httpClient.ts';
-import { outsidePause, outsideService, type OutsideService } from '../../base/outside/outsideService.ts';
+import {
+  noteFailure,
+  outsidePause,
+  outsideService,
+  type OutsideService,
+} from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { escHtml } from '../../utils/html.ts';
 import { recordOf } from '../../utils/records.ts';
 import { withoutPrefix } from './onrc/folding.ts';
@@ -81,7 +85,7 @@ export async function searchDosare(denumire: string, opts: { raw?: boolean } = {
 
   const silent = new Set<string>();
   const atSupremeCourt = searchIccj(stripDiacritics(filterBase)).catch((error: unknown) => {
-    console.warn('[ICCJ]', messageOf(error));
+    noteFailure('[ICCJ]', error);
     silent.add(supremeCourt.name);
     return [];
   });

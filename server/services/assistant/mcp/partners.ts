@@ -3,12 +3,11 @@ import { cuiCanonic, extractValidRoCui } from '../../../../contract/companyCodes
 import type { EfacturaRow } from '../../../../contract/efactura.ts';
 import { onrcStateText } from '../../../../contract/tradeRegister.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
-import { asLongRun } from '../../../base/outside/outsideService.ts';
+import { asLongRun, noteFailure } from '../../../base/outside/outsideService.ts';
 import { awayFromPlaces } from '../../../base/work/places.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { readColumns } from '../../../config/database/columns.ts';
 import { romanianDate } from '../../../utils/clock.ts';
-import { messageOf } from '../../../utils/errors.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { Refusal } from '../../../utils/refusal.ts';
@@ -480,7 +479,7 @@ async function askTaxAuthority(codes: string[], tell: Tell): Promise<string[]> {
         }
       }
     } catch (error) {
-      console.error('[MCP bulk ANAF]', messageOf(error));
+      noteFailure('[MCP bulk ANAF]', error);
       missed.push(...batch);
     }
   }
@@ -497,7 +496,7 @@ async function askTradeRegister(codes: string[], tell: Tell): Promise<string[]> 
     }
     return [];
   } catch (error) {
-    console.error('[MCP bulk ONRC]', messageOf(error));
+    noteFailure('[MCP bulk ONRC]', error);
     return codes;
   }
 }

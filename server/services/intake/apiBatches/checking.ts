@@ -7,6 +7,7 @@ import { importPlaces } from '../../../base/work/places.ts';
 import { asCaller } from '../../../base/work/caller.ts';
 import { isoTime } from '../../../utils/clock.ts';
 import { messageOf, toldMessage } from '../../../utils/errors.ts';
+import { Refusal } from '../../../utils/refusal.ts';
 import { auditFileFor, auditFilesFor, lackOfAuditFile } from '../../declarations/auditFiles.ts';
 import { readD300Xml } from '../../declarations/d300Parser.ts';
 import { compareDeclarationWithSaft } from '../../declarations/declarationComparison.ts';
@@ -38,7 +39,7 @@ export async function* checkBatch(
           : await checkAuditFile(userId, file, imported)),
       };
     } catch (error) {
-      console.error('[API upload/declaratii]', messageOf(error));
+      if (!(error instanceof Refusal)) console.error('[API upload/declaratii]', messageOf(error));
       yield failedResult(summary, toldMessage(error) || 'Eroare internă');
     } finally {
       await removeUploads([file]);

@@ -7,8 +7,9 @@ import {
   type OnrcFirmaDetail,
   type OnrcReprezentantLegal,
 } from '../../../../contract/tradeRegister.ts';
+import { noteFailure } from '../../../base/outside/outsideService.ts';
 import { currentYear, romanianDate, withShownDays } from '../../../utils/clock.ts';
-import { messageOf } from '../../../utils/errors.ts';
+import { Refusal } from '../../../utils/refusal.ts';
 import {
   anafStareActiva,
   formatInactivStatus,
@@ -78,7 +79,8 @@ export interface ConnectionsSummary {
 
 export async function companyReport(cui: string): Promise<CompanyReport> {
   const { found, _days: days = {} } = await queryAnaf([cui], romanianDate());
-  if (!found[0]) throw new Error(`CUI-ul ${cui} nu a fost găsit în baza ANAF.`);
+  // Programs know this status; that somebody has typed another number is no failure for the log.
+  if (!found[0]) throw new Refusal(500, `CUI-ul ${cui} nu a fost găsit în baza ANAF.`);
   const lastKnown = days[Number(cui)];
   const unanswered = lastKnown
     ? [`ANAF nu a răspuns: datele sale sunt cele din ${withShownDays(lastKnown)}.`]
@@ -156,7 +158,7 @@ async function registerOf(
     try {
       return await ask();
     } catch (error) {
-      console.error('[cifPdf]', tag, messageOf(error));
+      noteFailure(`[cifPdf] ${tag}`, error);
       return undefined;
     }
   }

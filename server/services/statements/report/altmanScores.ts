@@ -1,10 +1,9 @@
 import type { AltmanYear } from '../../../../contract/bilant.ts';
 import { digitsOfCode } from '../../../../contract/companyCodes.ts';
-import { callerGone } from '../../../base/outside/outsideService.ts';
+import { noteFailure } from '../../../base/outside/outsideService.ts';
 import { awayFromPlaces } from '../../../base/work/places.ts';
 import { settings } from '../../../config/settings.ts';
 import { currentYear } from '../../../utils/clock.ts';
-import { messageOf } from '../../../utils/errors.ts';
 import { round2 } from '../../../utils/money.ts';
 import { altmanScore, altmanZone } from '../../registries/altmanScore.ts';
 import { calculateAltmanZScore, extractIndicators, getBilantMultiYear } from '../../registries/bilantApi.ts';
@@ -56,8 +55,7 @@ export async function filedScores(cui: string | null): Promise<FiledScores> {
       unanswered: aniFaraRaspuns,
     };
   } catch (error) {
-    // That its reader has left is no failure.
-    if (!callerGone()?.aborted) console.error('[Raport] Scorul bilanțurilor depuse:', messageOf(error));
+    noteFailure('[Raport] Scorul bilanțurilor depuse:', error);
     return { years: [], unanswered: [last - 4, last - 3, last - 2, last - 1, last] };
   }
 }
