@@ -68,12 +68,15 @@ const readersOfMarks =
 
 /** A service that takes a place while its route holds one may wait for ever: then nobody's analysis begins any more. */
 const takersOfPlaces = /^server\/(routes|base)\/|^server\/services\/assistant\/mcp\/tool\.ts$/;
+const sharedPlaces = 'server/base/work/places.ts';
+/** Imports are no answers to requests; the others take no place. */
+const forServices = ['importPlaces', 'awayFromPlaces', 'asSharedWork'];
 
 /** Lint rule: imports stay within the walls of ARCHITECTURE.md, "Who may import whom". */
 export const walls = {
   create(context) {
     const from = relative(context.cwd, context.filename).split(sep).join('/');
-    const check = ({ source }) => {
+    const check = ({ source, specifiers = [] }) => {
       const path = source?.value;
       if (typeof path !== 'string' || !path.startsWith('.')) return;
       const to = relative(context.cwd, resolve(dirname(context.filename), path))
@@ -81,6 +84,12 @@ export const walls = {
         .join('/');
       const reason = wallBetween(from, to);
       if (reason) context.report({ node: source, message: `${to}: ${reason}.` });
+      if (to !== sharedPlaces || takersOfPlaces.test(from)) return;
+      for (const node of specifiers.filter(({ imported }) => !forServices.includes(imported?.name)))
+        context.report({
+          node,
+          message: 'A place is taken where the request is answered, never in a service.',
+        });
     };
     const checkMark = (node, text) => {
       if (text.includes('debit_credit_indicator') && from.startsWith('server/') && !readersOfMarks.test(from))
@@ -90,16 +99,6 @@ export const walls = {
       Program(node) {
         if (isOutsideWalls(from))
           context.report({ node, message: `Give ${dirname(from)} its floor in eslint.walls.js.` });
-      },
-      ImportSpecifier(node) {
-        if (
-          /^((analysis|longAnalysis)Places|placesOfLarge)$/.test(node.imported.name) &&
-          !takersOfPlaces.test(from)
-        )
-          context.report({
-            node,
-            message: 'A place is taken where the request is answered, never in a service.',
-          });
       },
       TemplateElement: (node) => checkMark(node, node.value.raw),
       Literal: (node) => checkMark(node, String(node.value)),
