@@ -1,29 +1,40 @@
 import { givingWay, lettingOthersCome } from '../../utils/eventLoop.ts';
 import { placesFor, type Places } from './placesFor.ts';
 
-/** The places in which audit files are imported and checked, whatever road they came by. */
+/*
+ * The places that several subjects share. Whoever needs several takes first one of the largest, then one of an analysis,
+ * then one of a document.
+ */
+
+/** Audit files and declarations are imported and checked in these, whatever road they came by. */
 export const importPlaces = inPlacesOf(placesFor(2), givingWay);
 
 /**
- * Whoever reads a whole import takes one of these, and a document then one of its own. Both are taken where a request is
- * answered, never by what it calls: work that holds a place and waits for a second one could wait for ever.
+ * A page's question for which a whole import is read. Like all below, they are taken where a request is answered, never by
+ * what it calls: work that holds a place and waits for a second one could wait for ever.
  */
 export const analysisPlaces = inPlacesOf(placesFor(4, { each: 3, waiting: 1000 }), lettingOthersCome);
-/** For what may take minutes, such as a journal as a workbook: who looks at an analysis doesn't wait for these. */
+/** The same for what may take minutes, such as the journal as a workbook: who looks at an analysis doesn't wait for it. */
 export const longAnalysisPlaces = placesFor(6, { each: 3, waiting: 500 });
+
+/** A PDF, a workbook or a file is being made and written: `base/documents/wholeFile` takes one for each. */
 export const documentPlaces = {
-  // One at least is left for those that read no import.
+  /** More than there are for those that read an import: the others never wait for all of these. */
   ofAccounts: placesFor(8, { waiting: 500 }),
   ofStrangers: placesFor(4, { waiting: 100 }),
 };
 
 /**
- * For what takes much more than others of its kind: one of these is taken before any other place, and kept whatever the
- * work waits for.
+ * What takes much more than others of its kind takes one of these before any other place, and keeps it whatever it waits
+ * for.
  */
 export const placesOfLarge = {
+  /** Documents with a line for each of many thousand rows: `routes/frame/longDocuments` knows them. */
   exports: placesFor(4, { each: 2, waiting: 500 }),
+  /** Reports, papers and forms of large declarations. One may wait long for what the tax authority says of its partners. */
   declarations: placesFor(1, { waiting: 100 }),
+  /** Very large declarations beside an import: nobody's partners are asked for, so none waits long. */
+  comparisons: placesFor(1, { waiting: 100 }),
 };
 
 const inOrder = [analysisPlaces, longAnalysisPlaces, documentPlaces.ofAccounts, documentPlaces.ofStrangers];

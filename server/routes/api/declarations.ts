@@ -31,6 +31,7 @@ import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf } from '../frame/fields.ts';
 import { longList, withLongLists } from '../frame/lists.ts';
+import { placeOfDocument } from '../frame/longDocuments.ts';
 import { replyMadeOf, verifyD394ImportOwnership } from '../frame/ownership.ts';
 import { analysis } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
@@ -105,7 +106,8 @@ async function sendWorkbook(id: number, request: Request<{ id: string }>) {
   const { wb, filename } = await exportD394(id);
   const sent = () =>
     void logAction(signedInUser(request).id, 'export_excel', 'd394_import', id, 'operatiuni', request.ip);
-  return download(filename, () => wb, { sent, readsImport: true });
+  const first = await placeOfDocument(id, 'declaration');
+  return download(filename, () => wb, { sent, readsImport: true, first });
 }
 
 async function sendChecks(id: number, request: Request<{ id: string }>) {
@@ -156,8 +158,7 @@ async function sendReport(id: number, request: Request<{ id: string }>) {
 
 /** A report has all partners in memory, and the paper of the checks all its pages: of so many, one is made at a time. */
 function placeOf(rows: (DeclarationImport | null)[]): Places | undefined {
-  const partners = rows.reduce((sum, row) => sum + (row?.total_parteneri ?? 0), 0);
-  return partners > 20_000 ? placesOfLarge.declarations : undefined;
+  return declarations.hasManyPartners(...rows) ? placesOfLarge.declarations : undefined;
 }
 
 /** "Raport_D390_Alfa_SRL_03_2025.pdf": a paper is called by what it is about. */

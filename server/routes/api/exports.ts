@@ -4,7 +4,6 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import type { ExportRoutes } from '../../../contract/importViews.ts';
 import { type Bundled, bundle } from '../../base/documents/bundle.ts';
 import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
-import { placesOfLarge } from '../../base/work/places.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
@@ -15,6 +14,7 @@ import { generateEvaluarePdf } from '../../services/firms/evaluareCompanie/index
 import { textOf } from '../../utils/records.ts';
 import { download, zipDownload } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
+import { type Listed, placeOfDocument } from '../frame/longDocuments.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { routesOf } from '../frame/routes.ts';
 
@@ -23,20 +23,29 @@ export const exportsRoutes = routesOf<ExportRoutes>({
   'GET /imports/:id/verificari/pdf': failingAs('SAF-T Verify PDF', ofImport(sendCheckResults)),
   'GET /imports/:id/raport-audit/pdf': failingAs('Audit Report PDF', ofImport(sendAuditReport)),
   'GET /imports/:id/evaluare/pdf': failingAs('Evaluare PDF', ofImport(sendValuation)),
-  'GET /imports/:id/export/balanta': workbook('balanta', excel.exportBalanta, 'list of accounts'),
-  'GET /imports/:id/export/jurnal': workbook('jurnal', excel.exportJurnal, 'journal'),
+  'GET /imports/:id/export/balanta': workbook(
+    'balanta',
+    ['accounts'],
+    excel.exportBalanta,
+    'list of accounts',
+  ),
+  'GET /imports/:id/export/jurnal': workbook('jurnal', ['journal'], excel.exportJurnal, 'journal'),
   'GET /imports/:id/export/facturi': ofImport((importId, request) => {
     const tip = textOf(request.query.tip) || 'purchase';
-    return sendWorkbook(importId, request, `facturi_${tip}`, (file) => excel.exportFacturi(file, tip));
+    const kind = tip === 'sales' ? 'sales' : 'purchase';
+    return sendWorkbook(importId, request, `facturi_${tip}`, [kind], (file) =>
+      excel.exportFacturi(file, kind),
+    );
   }, 'documents'),
-  'GET /imports/:id/export/verificari': workbook('verificari', excel.exportVerificari),
-  'GET /imports/:id/export/taxe': workbook('taxe', excel.exportTaxe, 'documents'),
+  'GET /imports/:id/export/verificari': workbook('verificari', ['findings'], excel.exportVerificari),
+  'GET /imports/:id/export/taxe': workbook('taxe', ['purchase', 'sales'], excel.exportTaxe, 'documents'),
   'GET /imports/:id/export/zip': failingAs('ZIP', ofImport(sendAll)),
 });
 
 async function sendCheckResults(importId: number) {
   const name = buildFilename('Verificari_SAF-T', await wholeImport(importId, { checked: true }), 'pdf');
-  return download(name, () => generateSaftVerifyPdf(importId), { readsImport: true });
+  const first = await placeOfDocument(importId, 'findings');
+  return download(name, () => generateSaftVerifyPdf(importId), { readsImport: true, first });
 }
 
 async function sendAuditReport(importId: number, request: Request) {
@@ -46,7 +55,8 @@ async function sendAuditReport(importId: number, request: Request) {
     'pdf',
   );
   const sent = () => record(request, 'export_audit_pdf', importId);
-  return download(name, () => generateAuditReportPdf(importId), { sent, readsImport: true });
+  const first = await placeOfDocument(importId, 'findings');
+  return download(name, () => generateAuditReportPdf(importId), { sent, readsImport: true, first });
 }
 
 async function sendValuation(importId: number) {
@@ -58,9 +68,9 @@ async function sendValuation(importId: number) {
   return download(name, () => generateEvaluarePdf(importId), { readsImport: true });
 }
 
-function workbook(name: string, make: (file: ImportRow) => excel.ExcelExport, needs?: Need) {
+function workbook(name: string, lists: Listed[], make: (file: ImportRow) => excel.ExcelExport, needs?: Need) {
   return ofImport(
-    (importId, request: Request<{ id: string }>) => sendWorkbook(importId, request, name, make),
+    (importId, request: Request<{ id: string }>) => sendWorkbook(importId, request, name, lists, make),
     needs,
   );
 }
@@ -69,32 +79,26 @@ async function sendWorkbook(
   importId: number,
   request: Request,
   name: string,
+  lists: Listed[],
   make: (file: ImportRow) => excel.ExcelExport,
 ) {
   const file = await wholeImport(importId, { checked: name === 'verificari' });
   const { wb, filename } = make(file);
   const sent = () => record(request, 'export_excel', importId, name);
-  return download(filename, () => wb, { sent, readsImport: true, first: placeOf(file) });
+  const first = await placeOfDocument(importId, ...lists);
+  return download(filename, () => wb, { sent, readsImport: true, first });
 }
 
 async function sendAll(importId: number, request: Request) {
   const row = await wholeImport(importId, { checked: true });
   const prefix = `${safeName(row.company_name || 'export')}_${formatPeriod(row)}`;
+  const first = await placeOfDocument(importId, 'accounts', 'journal', 'purchase', 'sales', 'findings');
   return zipDownload(
     `${prefix}_rapoarte.zip`,
-    (gone) =>
-      bundle(allReports(row, `${prefix}_raport_audit.pdf`), {
-        gone,
-        readsImport: true,
-        first: placeOf(row),
-      }),
+    (gone) => bundle(allReports(row, `${prefix}_raport_audit.pdf`), { gone, readsImport: true, first }),
     { sent: () => record(request, 'export_zip', importId, 'Bulk export ZIP'), compressionLevel: 9 },
   );
 }
-
-/** Long ones leave places to the reports of others. */
-const placeOf = ({ total_journal_entries, total_invoices }: ImportRow) =>
-  total_journal_entries + total_invoices > 10_000 ? placesOfLarge.exports : undefined;
 
 /** All that the file holds something for. */
 function* allReports(file: ImportRow, auditReport: string): Generator<Bundled> {

@@ -1,4 +1,4 @@
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import type { UploadedDeclaration } from '../../../contract/declarations.ts';
 import { d394 } from '../../../test/fixtures/declarations.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
@@ -6,70 +6,92 @@ import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { uploadsTo } from '../../../test/setup/uploads.ts';
 import { placesOfLarge } from '../../base/work/places.ts';
-import { asCaller } from '../../base/work/caller.ts';
-import { generateToken } from '../../base/tokens.ts';
+import { generateToken, signLink, signPdfToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 
 const db = getDatabase();
 let base: string;
 let token: string;
 const declarant = { caen: '4711', adresa: 'Str. Lungă 1, Cluj', telefon: '0264123456', denR: 'Ana Pop' };
-const ids = { small: 0, large: 0, smallDeclaration: 0, largeDeclaration: 0 };
+
+/** What stands in the addresses below. */
+interface Names {
+  import: number;
+  declaration: number;
+  findings: string;
+  auditReport: string;
+  verified: string;
+}
+let small: Names;
+let large: Names;
 
 beforeAll(async () => {
   ({ base } = await startTestServer());
   const file = soundFile('trading', '2025-08');
   const { importId, userId } = await importFixture(db, file);
-  ids.small = importId;
-  ({ importId: ids.large } = await importFixture(db, file));
-  await db.run('UPDATE imports SET user_id = ?, total_invoices = 60000 WHERE id = ?', [userId, ids.large]);
+  const { importId: largeId } = await importFixture(db, file, { userId });
   token = generateToken({ id: userId, email: 'ana@exemplu.ro', role: 'user' });
-  const send = uploadsTo(base, token).send;
-  const upload = async (luna: number) => {
+  const { send } = uploadsTo(base, token);
+  const namesOf = async (importId: number, luna: number): Promise<Names> => {
     const content = d394({ luna, operations: [{ cuiP: '18189442', denP: 'Beta', baza: 100, tva: 19 }] });
     const { body } = await send('/api/d394/upload', 'saftFile', { name: 'd.xml', content });
-    return (body as UploadedDeclaration).import.id;
+    const link = (kind: string) => signLink('report', { importId, uid: userId, kind }, 600);
+    return {
+      import: importId,
+      declaration: (body as UploadedDeclaration).import.id,
+      findings: link('verificari'),
+      auditReport: link('audit'),
+      verified: `${importId}/pdf?token=${encodeURIComponent(signPdfToken(importId))}`,
+    };
   };
-  [ids.smallDeclaration, ids.largeDeclaration] = [await upload(1), await upload(2)];
-  await db.run('UPDATE d394_imports SET total_parteneri = 30000 WHERE id = ?', [ids.largeDeclaration]);
+  [small, large] = [await namesOf(importId, 1), await namesOf(largeId, 2)];
+
+  await db.run('UPDATE imports SET total_invoices = 60000 WHERE id = ?', [largeId]);
+  await db.run('UPDATE d394_imports SET total_parteneri = 30000 WHERE id = ?', [large.declaration]);
+  // Findings that a run is still writing: they are drawn nowhere.
+  await db.run('UPDATE imports SET results_to = 0');
+  await fill('verificari', ['categorie', 'regula'], importId, 20_000);
+  await fill('verificari', ['categorie', 'regula'], largeId, 20_001);
+  await fill('transaction_lines', ['transaction_id', 'account_id'], largeId, 20_001);
+  await fill('d394_operatiuni', ['tip'], large.declaration, 20_001);
 });
 
+async function fill(table: string, columns: string[], id: number, count: number): Promise<void> {
+  const row = [id, ...columns.map(() => 'L')];
+  await db.bulkInsert(table, ['import_id', ...columns], Array<typeof row>(count).fill(row));
+}
+
 it.each([
-  ['exports', 'GET', 'imports', 'export/jurnal'],
-  ['exports', 'GET', 'imports', 'export/zip'],
-  ['declarations', 'GET', 'imports', 'd394/preview'],
-  ['declarations', 'POST', 'imports', 'd394gen/xml'],
-  ['declarations', 'POST', 'imports', 'd394gen/pdf'],
-  ['declarations', 'GET', 'd394/imports', 'rapoarte'],
-  ['declarations', 'GET', 'd394/imports', 'rapoarte/pdf'],
-  ['declarations', 'GET', 'd394/imports', 'verificari/pdf'],
-] as const)(
-  'large %s wait for each other, and small ones for none of them: %s %s/:id/%s',
-  async (kind, ...of) => {
-    const [method, list, path] = of;
-    const [small, large] =
-      list === 'imports' ? [ids.small, ids.large] : [ids.smallDeclaration, ids.largeDeclaration];
-    const ask = async (id: number) => {
-      const reply = await fetch(`${base}/api/${list}/${id}/${path}`, {
-        method,
-        headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
-        ...(method === 'POST' && { body: JSON.stringify(declarant) }),
-      });
-      await reply.arrayBuffer();
-      return reply.status;
-    };
-    let release = () => {};
-    const released = new Promise<void>((resolve) => (release = resolve));
-    for (const other of [-1, -2, -3, -4]) {
-      void asCaller(other, () => placesOfLarge[kind].use(() => released));
-    }
-    let isAnswered = false;
-    const waiting = ask(large).finally(() => (isAnswered = true));
-    // Twice, so that the large one would have been answered meanwhile.
-    const ofSmall = [await ask(small), await ask(small)];
-    const hasWaited = !isAnswered;
-    release();
-    expect([...ofSmall, hasWaited]).toEqual([200, 200, true]);
-    expect(await waiting).toBe(200);
-  },
-);
+  ['exports', 'GET imports/:import/export/jurnal'],
+  ['exports', 'GET imports/:import/export/zip'],
+  ['exports', 'GET imports/:import/verificari/pdf'],
+  ['exports', 'GET imports/:import/raport-audit/pdf'],
+  ['exports', 'GET public/vreport/:findings'],
+  ['exports', 'GET public/vreport/:auditReport'],
+  ['exports', 'GET public/verify-saft/:verified'],
+  ['exports', 'GET d394/imports/:declaration/export'],
+  ['declarations', 'GET imports/:import/d394/preview'],
+  ['declarations', 'POST imports/:import/d394gen/xml'],
+  ['declarations', 'POST imports/:import/d394gen/pdf'],
+  ['declarations', 'GET d394/imports/:declaration/rapoarte'],
+  ['declarations', 'GET d394/imports/:declaration/rapoarte/pdf'],
+  ['declarations', 'GET d394/imports/:declaration/verificari/pdf'],
+] as const)('large %s take a place of their own first, and small ones take none: %s', async (kind, route) => {
+  const [method, path = ''] = route.split(' ');
+  const taken = vi.spyOn(placesOfLarge[kind], 'use');
+  const placesTaken = async (names: Names) => {
+    taken.mockClear();
+    const address = path.replace(/:(\w+)/, (_, name: keyof Names) => String(names[name]));
+    const reply = await fetch(`${base}/api/${address}`, {
+      method,
+      headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+      ...(method === 'POST' && { body: JSON.stringify(declarant) }),
+    });
+    await reply.arrayBuffer();
+    expect(reply.status).toBe(200);
+    return taken.mock.calls.length;
+  };
+  expect(await placesTaken(small)).toBe(0);
+  // Of an archive each document takes one.
+  expect(await placesTaken(large)).toBe(path.endsWith('zip') ? 6 : 1);
+});

@@ -26,6 +26,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { idOf } from '../frame/fields.ts';
+import { placeOfDocument } from '../frame/longDocuments.ts';
 import { replyOfImport } from '../frame/ownership.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 import { externalVerifyLimiter } from './limits.ts';
@@ -152,15 +153,20 @@ async function sendAuditReport({ params, query }: RequestTo<'GET /verify-saft/:i
   if (!(await stillCounts({ id: row.user_id, ...link })))
     throw new Refusal(403, 'Token invalid sau expirat.');
   const name = ['raport-audit', safeName(row.cui) || 'saft', formatPeriod(row)].filter(Boolean).join('-');
-  return replyOfImport(row.id, () =>
-    download(`${name}.pdf`, () => generateAuditReportPdf(row.id), { readsImport: true, owner: row.user_id }),
-  );
+  const first = await placeOfDocument(row.id, 'findings');
+  const options = { readsImport: true, first, owner: row.user_id };
+  return replyOfImport(row.id, () => download(`${name}.pdf`, () => generateAuditReportPdf(row.id), options));
 }
 
 const reports = {
-  raport: { prefix: 'Raport_SAF-T', make: (id: number) => generateSaftPdf(id), needs: 'ledger' },
-  verificari: { prefix: 'Verificari_SAF-T', make: generateSaftVerifyPdf, needs: 'header' },
-  audit: { prefix: 'RaportAudit', make: generateAuditReportPdf, needs: 'books' },
+  raport: { prefix: 'Raport_SAF-T', make: (id: number) => generateSaftPdf(id), needs: 'ledger', lists: [] },
+  verificari: {
+    prefix: 'Verificari_SAF-T',
+    make: generateSaftVerifyPdf,
+    needs: 'header',
+    lists: ['findings'],
+  },
+  audit: { prefix: 'RaportAudit', make: generateAuditReportPdf, needs: 'books', lists: ['findings'] },
 } as const;
 
 async function sendReport({ params }: RequestTo<'GET /vreport/:token'>) {
@@ -172,9 +178,11 @@ async function sendReport({ params }: RequestTo<'GET /vreport/:token'>) {
   if (row?.user_id !== userId) {
     throw new Refusal(404, 'Import negăsit (posibil șters sau înlocuit de o versiune mai nouă)');
   }
-  const { prefix, make, needs } = reports[textOf(claims?.kind) as keyof typeof reports] ?? reports.verificari;
+  const { prefix, make, needs, lists } =
+    reports[textOf(claims?.kind) as keyof typeof reports] ?? reports.verificari;
   await wholeImport(importId, { checked: true, needs });
-  const options = { inline: true, readsImport: true, owner: userId };
+  const first = await placeOfDocument(importId, ...lists);
+  const options = { inline: true, readsImport: true, first, owner: userId };
   return replyOfImport(importId, () =>
     download(`${prefix}_${row.cui || importId}.pdf`, () => make(importId), options),
   );

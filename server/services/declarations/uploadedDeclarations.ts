@@ -92,11 +92,17 @@ async function verify(declarationId: number): Promise<DeclarationCheckCounts> {
   }
   const check = () =>
     row?.tip_declaratie === 'D390' ? verifyD390(declarationId) : verifyD394(declarationId);
-  return (row?.total_parteneri ?? 0) > manyPartners ? largeOnes.use(check) : check();
+  return hasManyPartners(row) ? largeOnes.use(check) : check();
 }
 
-/** So long a list takes hours: an account has one checked at a time, beside those of others. */
-const manyPartners = 20_000;
+/** Whatever is done with all of these declarations at once takes much more than with others. */
+export function hasManyPartners(
+  ...declarations: (Pick<DeclarationImport, 'total_parteneri'> | null)[]
+): boolean {
+  return declarations.reduce((sum, one) => sum + (one?.total_parteneri ?? 0), 0) > 20_000;
+}
+
+/** So long a list takes hours to check: an account has one checked at a time, beside those of others. */
 const largeOnes = placesFor(6, { each: 1 });
 
 /** The same for programs that keep every upload: older ones of the month stay. One that fails is marked so. */
