@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
 import compression from 'compression';
 import type { ComparisonRoutes, CorrelationRoutes } from '../../../contract/comparisons.ts';
-import { analysisPlaces } from '../../base/work/places.ts';
+import { placesOfLarge } from '../../base/work/places.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
@@ -14,6 +14,7 @@ import {
   otherType,
   unknownType,
 } from '../../services/declarations/declarationComparison.ts';
+import { hasManyOperations } from '../../services/declarations/declaredOperations.ts';
 import { partnerBreakdownForRow } from '../../services/declarations/partnerBreakdown.ts';
 import {
   comparisonDetail,
@@ -29,13 +30,14 @@ import {
   storeComparison,
   type ComparisonRow,
 } from '../../services/declarations/storedComparisons.ts';
+import { findDeclaration, hasManyPartners } from '../../services/declarations/uploadedDeclarations.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { textOf } from '../../utils/records.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, wholeNumberOf } from '../frame/fields.ts';
 import { verifyD394ImportOwnership, verifyImportOwnership } from '../frame/ownership.ts';
-import { analysis } from '../frame/places.ts';
+import { analysis, inAnalysisPlace } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
 import type { Request } from 'express';
@@ -66,8 +68,12 @@ async function correlate(request: RequestTo<'GET /correlatie/:d394Id/:saftId'>) 
     throw new Refusal(404, 'Import D394 negăsit');
   }
   const saftId = await ownImport(request, request.params.saftId);
-  return analysis(() => correlateD394Saft(d394Id, saftId));
+  const isLarge = hasManyPartners(await findDeclaration(d394Id, signedInUser(request).id));
+  return analysis(() => correlateD394Saft(d394Id, saftId), placeIf(isLarge));
 }
+
+/** All partners of a declaration are in memory beside those of the import: of very large ones, one is read at a time. */
+const placeIf = (isLarge: boolean) => (isLarge ? placesOfLarge.comparisons : undefined);
 
 /** The handler of a route over one comparison, which must be the user's own. */
 function ofComparison<Asked extends Request<{ id: string }>, Reply>(
@@ -101,21 +107,29 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
     const lack = lackBeside(type, audit);
     if (lack) throw new Refusal(409, lack);
     const userId = signedInUser(request).id;
-    const compare = () => givingWay(() => compareDeclarationWithSaft(xmlContent, importId, type));
-    const result = await analysisPlaces.use(compare);
-    const compared = { userId, importId, type, filename: file.originalname };
-    await storeComparison(compared, result);
+    const compare = async () => {
+      const result = await givingWay(() => compareDeclarationWithSaft(xmlContent, importId, type));
+      const compared = { userId, importId, type, filename: file.originalname };
+      // All that was declared is in memory until then.
+      await storeComparison(compared, result);
+      const { operations: _, isUnanswered: __, ...shown } = result;
+      return shown;
+    };
+    const shown = await inAnalysisPlace(compare, { first: placeIf(isLarge(file)) });
     await removeUploads([file]);
-    const { operations: _, isUnanswered: __, ...shown } = result;
     return shown;
   });
 }
 
 /** Whatever is no PDF is read as XML. */
-function classify({ path, originalname }: Express.Multer.File) {
-  const isPdf = extname(originalname).toLowerCase() === '.pdf';
-  return classifyDeclaration(path, isPdf ? originalname : 'declaratie.xml');
+function classify(file: Express.Multer.File) {
+  return classifyDeclaration(file.path, isPdf(file) ? file.originalname : 'declaratie.xml');
 }
+
+const isPdf = ({ originalname }: Express.Multer.File) => extname(originalname).toLowerCase() === '.pdf';
+
+/** A PDF has its declaration packed, to a tenth or so. */
+const isLarge = (file: Express.Multer.File) => file.size > (isPdf(file) ? 2_000_000 : 20_000_000);
 
 async function listComparisons(request: RequestTo<'GET /declaratii/comparisons/:importId'>) {
   const importId = await ownImport(request, request.params.importId);
@@ -129,8 +143,8 @@ async function removeComparison(comparison: ComparisonRow) {
 
 async function compareAgain(comparison: ComparisonRow) {
   if (comparison.import_id !== null) await wholeImport(comparison.import_id);
-  const compare = () => compareReplacement(comparison);
-  const id = await analysisPlaces.use(compare);
+  const first = placeIf(hasManyPartners(await replacementOf(comparison)));
+  const id = await inAnalysisPlace(() => compareReplacement(comparison), { first });
   if (id === null) throw new Refusal(409, 'Declarația nu a fost înlocuită: comparația este la zi.');
   return { id };
 }
@@ -149,7 +163,7 @@ async function showPartners(
   if (!row || !importId) throw new Refusal(404, 'Rând inexistent');
   const [header, operations] = [headerOf(comparison), await operationsOf(comparison)];
   const read = () => partnerBreakdownForRow({ declType, row, importId, header, operations });
-  const breakdown = await analysisPlaces.use(read);
+  const breakdown = await inAnalysisPlace(read, { first: placeIf(await hasManyOperations(comparison.id)) });
   const isReplaced = !comparison.of_earlier_file && (await replacementOf(comparison)) !== null;
   const note = isReplaced ? replaced : breakdown.note;
   return { ...breakdown, note, row };
@@ -163,5 +177,6 @@ async function showAiMismatch(
   if (declaration_type !== 'D394') throw new Refusal(400, 'Raport disponibil doar pentru D394.');
   const mismatchOnly = query.mismatchOnly === '1' || query.mismatchOnly === 'true';
   const declared = { header: headerOf(comparison), operations: await operationsOf(comparison) };
-  return analysis(() => aiMismatchReport(import_id ?? 0, declared, { mismatchOnly }));
+  const first = placeIf(await hasManyOperations(comparison.id));
+  return analysis(() => aiMismatchReport(import_id ?? 0, declared, { mismatchOnly }), first);
 }

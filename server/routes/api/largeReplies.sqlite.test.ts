@@ -1,11 +1,11 @@
 import { beforeAll, expect, it, vi } from 'vitest';
 import type { UploadedDeclaration } from '../../../contract/declarations.ts';
-import { d394 } from '../../../test/fixtures/declarations.ts';
+import { d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { soundFile } from '../../../test/fixtures/soundBooks/index.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { uploadsTo } from '../../../test/setup/uploads.ts';
-import { placesOfLarge } from '../../base/work/places.ts';
+import { analysisPlaces, placesOfLarge } from '../../base/work/places.ts';
 import { generateToken, signLink, signPdfToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 
@@ -18,6 +18,7 @@ const declarant = { caen: '4711', adresa: 'Str. Lungă 1, Cluj', telefon: '02641
 interface Names {
   import: number;
   declaration: number;
+  comparison: number;
   findings: string;
   auditReport: string;
   verified: string;
@@ -32,6 +33,11 @@ beforeAll(async () => {
   const { importId: largeId } = await importFixture(db, file, { userId });
   token = generateToken({ id: userId, email: 'ana@exemplu.ro', role: 'user' });
   const { send } = uploadsTo(base, token);
+  const compare = async (importId: number) => {
+    expect((await sendToCompare(importId, 'd394.xml', d394({ luna: 8 }))).status).toBe(200);
+    const newest = 'SELECT MAX(id) AS id FROM declaration_comparisons';
+    return (await db.get<{ id: number }>(newest))?.id ?? 0;
+  };
   const namesOf = async (importId: number, luna: number): Promise<Names> => {
     const content = d394({ luna, operations: [{ cuiP: '18189442', denP: 'Beta', baza: 100, tva: 19 }] });
     const { body } = await send('/api/d394/upload', 'saftFile', { name: 'd.xml', content });
@@ -39,6 +45,7 @@ beforeAll(async () => {
     return {
       import: importId,
       declaration: (body as UploadedDeclaration).import.id,
+      comparison: await compare(importId),
       findings: link('verificari'),
       auditReport: link('audit'),
       verified: `${importId}/pdf?token=${encodeURIComponent(signPdfToken(importId))}`,
@@ -54,7 +61,21 @@ beforeAll(async () => {
   await fill('verificari', ['categorie', 'regula'], largeId, 20_001);
   await fill('transaction_lines', ['transaction_id', 'account_id'], largeId, 20_001);
   await fill('d394_operatiuni', ['tip'], large.declaration, 20_001);
+  // Its operations stand in parts of 2000.
+  await db.run(
+    `INSERT INTO compared_operations (comparison_id, place, operations)
+     SELECT comparison_id, 10, operations FROM compared_operations WHERE comparison_id = ?`,
+    [large.comparison],
+  );
 });
+
+function sendToCompare(importId: number, name: string, content: string | Uint8Array<ArrayBuffer>) {
+  const body = new FormData();
+  body.set('importId', String(importId));
+  body.set('declarationFile', new Blob([content]), name);
+  const headers = { Authorization: `Bearer ${token}` };
+  return fetch(`${base}/api/declaratii/compare`, { method: 'POST', headers, body });
+}
 
 async function fill(table: string, columns: string[], id: number, count: number): Promise<void> {
   const row = [id, ...columns.map(() => 'L')];
@@ -76,12 +97,15 @@ it.each([
   ['declarations', 'GET d394/imports/:declaration/rapoarte'],
   ['declarations', 'GET d394/imports/:declaration/rapoarte/pdf'],
   ['declarations', 'GET d394/imports/:declaration/verificari/pdf'],
+  ['comparisons', 'GET correlatie/:declaration/:import'],
+  ['comparisons', 'GET declaratii/comparison/:comparison/partners?rowIndex=0'],
+  ['comparisons', 'GET declaratii/comparison/:comparison/ai-mismatch'],
 ] as const)('large %s take a place of their own first, and small ones take none: %s', async (kind, route) => {
   const [method, path = ''] = route.split(' ');
   const taken = vi.spyOn(placesOfLarge[kind], 'use');
   const placesTaken = async (names: Names) => {
     taken.mockClear();
-    const address = path.replace(/:(\w+)/, (_, name: keyof Names) => String(names[name]));
+    const address = path.replace(/:(\w+)/g, (_, name: keyof Names) => String(names[name]));
     const reply = await fetch(`${base}/api/${address}`, {
       method,
       headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
@@ -95,3 +119,31 @@ it.each([
   // Of an archive each document takes one.
   expect(await placesTaken(large)).toBe(path.endsWith('zip') ? 6 : 1);
 });
+
+it.each([
+  { name: 'd394.xml', length: 20_000_000, taken: 1 },
+  { name: 'd394.xml', length: 19_000_000, taken: 0 },
+  { name: 'd394.pdf', length: 2_000_000, taken: 1 },
+  { name: 'd394.pdf', length: 1_900_000, taken: 0 },
+])(
+  '$name of $length bytes is compared in $taken places for the largest, and stored before it leaves',
+  async ({ name, length, taken }) => {
+    const stored = async () => (await db.all('SELECT id FROM declaration_comparisons')).length;
+    const before = await stored();
+    const largest = vi.spyOn(placesOfLarge.comparisons, 'use').mockClear();
+    const { use } = analysisPlaces;
+    let atItsEnd = 0;
+    const place = vi.spyOn(analysisPlaces, 'use').mockImplementation(async (work, turn) => {
+      const result = await use(work, turn);
+      atItsEnd = await stored();
+      return result;
+    });
+    const xml = d394({ luna: 8 });
+    const content = name.endsWith('pdf')
+      ? pdfForm(xml, { content: new Uint8Array(length), packed: 'stored' })
+      : xml + ' '.repeat(length);
+    const reply = await sendToCompare(small.import, name, content);
+    place.mockRestore();
+    expect([reply.status, largest.mock.calls.length, atItsEnd]).toEqual([200, taken, before + 1]);
+  },
+);

@@ -42,10 +42,16 @@ export async function inPlaceOf(
  * page, a day or an account take no place. Whatever takes much more than others takes one of the `first` places before.
  */
 export function analysis<Reply>(workOut: () => Reply | Promise<Reply>, first?: Places): ReplyWriter<Reply> {
-  return largeReply((gone) => {
-    const answer = () => analysisPlaces.use(async () => workOut(), { gone });
-    return first ? first.use(answer, { gone }) : answer();
-  });
+  return largeReply((gone) => inAnalysisPlace(workOut, { first, gone }));
+}
+
+/** The same for whoever has more to do before he replies. */
+export function inAnalysisPlace<Result>(
+  work: () => Result | Promise<Result>,
+  { first, gone }: { first?: Places; gone?: AbortSignal } = {},
+): Promise<Result> {
+  const inside = () => analysisPlaces.use(async () => work(), { gone });
+  return first ? first.use(inside, { gone }) : inside();
 }
 
 /** One that takes much memory until it is sent. */

@@ -33,7 +33,7 @@ export function packer() {
   return {
     add({ tip, tip_partener, cota, cui_partener, den_partener, nr_fact, baza, tva }: DeclaredOperation) {
       open.push({ tip, tip_partener, cota, cui_partener, den_partener, nr_fact, baza, tva });
-      if (open.length === 2000) close();
+      if (open.length === operationsOfPart) close();
     },
     /** One part at least: a declaration may have no operations. */
     end() {
@@ -42,6 +42,8 @@ export function packer() {
     },
   };
 }
+
+const operationsOfPart = 2000;
 
 /** A comparison keeps the operations of its declaration, whatever is uploaded or deleted later. */
 export async function keepOperations(
@@ -56,6 +58,12 @@ export async function keepOperations(
       [comparisonId, place, operations],
     );
   }
+}
+
+/** Whether it keeps 20,000 or more. */
+export async function hasManyOperations(comparisonId: number): Promise<boolean> {
+  const sql = 'SELECT place FROM compared_operations WHERE comparison_id = ? AND place >= ? LIMIT 1';
+  return (await getDatabase().get(sql, [comparisonId, 20_000 / operationsOfPart])) !== null;
 }
 
 /** Null for older comparisons, which kept none. */
