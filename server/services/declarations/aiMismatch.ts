@@ -5,6 +5,7 @@ import type {
   DeclarationHeader,
   VatClass,
 } from '../../../contract/comparisons.ts';
+import { inTurns, sortedInTurns } from '../../utils/longLists.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
@@ -47,10 +48,15 @@ export async function aiMismatchReport(
     supplier.saft[`${part}_baza`] += base;
     supplier.saft[`${part}_tva`] += vat;
   }
-  const items = [...suppliers.values()]
-    .map(classed)
-    .filter(({ mismatch }) => mismatch || !mismatchOnly)
-    .sort((a, b) => Number(b.mismatch) - Number(a.mismatch) || sizeOf(b) - sizeOf(a));
+  const wanted: AiMismatchItem[] = [];
+  await inTurns(suppliers.values(), (supplier) => {
+    const item = classed(supplier);
+    if (item.mismatch || !mismatchOnly) wanted.push(item);
+  });
+  const items = await sortedInTurns(
+    wanted,
+    (a, b) => Number(b.mismatch) - Number(a.mismatch) || sizeOf(b) - sizeOf(a),
+  );
   const result = { items, summary: summaryOf(items), company_on_cash_vat: false };
   return operations ? result : { ...result, note: notUploaded };
 

@@ -9,6 +9,7 @@ import type {
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
 import { groupedBy } from '../../utils/lists.ts';
+import { inTurns, sortedInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks, type Books, type InvoiceKind } from '../books/index.ts';
@@ -63,7 +64,7 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
           partnerOf,
           scope: await scopeOfDeclaration(operations, months),
         });
-  return { ...head, ...mergeByCif(declared.found(), found), note: operations ? null : notUploaded };
+  return { ...head, ...(await mergeByCif(declared.found(), found)), note: operations ? null : notUploaded };
 }
 
 const d300Note =
@@ -219,15 +220,18 @@ async function saftGleByCif(books: Books, kind: InvoiceKind, partnerOf: Partners
   })).filter(hasAmounts);
 }
 
-export function mergeByCif(
+export async function mergeByCif(
   declared: PartnerEntry[],
   found: PartnerEntry[],
-): { partners: PartnerBreakdownLine[]; totals: PartnerBreakdownTotals } {
+): Promise<{ partners: PartnerBreakdownLine[]; totals: PartnerBreakdownTotals }> {
   const lines: PartnerBreakdownLine[] = [];
   const [byCode, byName] = [new Map<string, PartnerBreakdownLine>(), new Map<string, PartnerBreakdownLine>()];
-  for (const entry of declared) add(entry, 'decl');
-  for (const entry of found) add(entry, 'saft');
-  const partners = lines.map(withDifferences).sort((a, b) => Math.abs(b.diff_total) - Math.abs(a.diff_total));
+  await inTurns(declared, (entry) => add(entry, 'decl'));
+  await inTurns(found, (entry) => add(entry, 'saft'));
+  const compared: PartnerBreakdownLine[] = [];
+  await inTurns(lines, (line) => compared.push(withDifferences(line)));
+  const sizeOf = ({ diff_total }: PartnerBreakdownLine) => Math.abs(diff_total);
+  const partners = await sortedInTurns(compared, (a, b) => sizeOf(b) - sizeOf(a));
   return { partners, totals: totalsOf(partners) };
 
   function add({ cif, partener, nr_facturi, baza, tva, partner_id }: PartnerEntry, side: 'decl' | 'saft') {
