@@ -11,6 +11,8 @@ import { zipEntries } from '../base/documents/zip.ts';
 import { getDatabase } from '../config/database.ts';
 import { readSafeUser } from '../services/accounts/accounts.ts';
 import { openSession, shareAuditReport } from '../services/accounts/activeAccounts.ts';
+import { compareDeclarationWithSaft } from '../services/declarations/declarationComparison.ts';
+import { storeComparison } from '../services/declarations/storedComparisons.ts';
 import { importTables } from '../services/intake/importDeletion.ts';
 
 /** What is made of an import or a declaration that is replaced or deleted meanwhile. */
@@ -20,7 +22,10 @@ let base: string;
 let token: string;
 let key: string;
 let importId: number;
+let cui: string;
 let declarationId: number;
+let comparisonId: number;
+const declaration = { name: 'd394.xml', content: d394({ operations: [{ cuiP: '20', baza: 100 }] }) };
 const links: Record<string, string> = {};
 
 beforeAll(async () => {
@@ -29,9 +34,12 @@ beforeAll(async () => {
   token = await openSession((await readSafeUser(userId)) as SafeUser);
   ({ importId } = await importFixture(db, soundFile('trading', '2025-08'), { userId }));
   await db.run("UPDATE imports SET status = 'verified' WHERE id = ?", [importId]);
-  const file = { name: 'd394.xml', content: d394({ operations: [{ cuiP: '20', baza: 100 }] }) };
-  const { body } = await uploadsTo(base, token).send('/api/d394/upload', 'saftFile', file);
+  const { body } = await uploadsTo(base, token).send('/api/d394/upload', 'saftFile', declaration);
   declarationId = (body as UploadedDeclaration).import.id;
+  const result = await compareDeclarationWithSaft(declaration.content, importId);
+  const compared = { userId, importId, type: 'D394', filename: declaration.name };
+  // As older ones, which kept no operations.
+  comparisonId = await storeComparison(compared, { ...result, operations: [] });
 
   const program = await programOf(userId, () => base);
   key = program.key;
@@ -39,16 +47,24 @@ beforeAll(async () => {
   links.report = new URL(String(reports.body.raport_saft_pdf)).pathname;
   const audit = encodeURIComponent(await shareAuditReport(userId, importId));
   links.audit = `/api/public/verify-saft/${importId}/pdf?token=${audit}`;
-  const row = await db.get<{ cui: string }>('SELECT cui FROM imports WHERE id = ?', [importId]);
-  links.program = `/api/v1/raport-firma?cui=${row?.cui}&an=2025&luna=8`;
+  cui = (await db.get<{ cui: string }>('SELECT cui FROM imports WHERE id = ?', [importId]))?.cui ?? '';
+  links.program = `/api/v1/raport-firma?cui=${cui}&an=2025&luna=8`;
 });
 
-/** The reply to a question amid which the deletion begins: when it first reads what the import or declaration holds. */
-async function askAmidDeletion(path: string, method = 'GET') {
-  const [table, column, mark, rows] = path.includes('/d394/')
-    ? ['d394_imports', 'status', 'deletion', ['d394_operatiuni', 'd394_verificari']]
-    : ['imports', 'unfinished', 'deletion', importTables];
-  const id = table === 'imports' ? importId : declarationId;
+/**
+ * The reply to a question amid which the deletion of the import, or of the declaration, begins: when it first reads what
+ * that holds.
+ */
+async function askAmidDeletion(
+  what: 'import' | 'declaration',
+  path: string,
+  { method = 'GET', body }: Pick<RequestInit, 'method' | 'body'> = {},
+) {
+  const [table, column, rows] =
+    what === 'declaration'
+      ? ['d394_imports', 'status', ['d394_operatiuni', 'd394_verificari']]
+      : ['imports', 'unfinished', importTables];
+  const id = what === 'import' ? importId : declarationId;
   const before = await db.get<{ value: string | null }>(
     `SELECT ${column} AS value FROM ${table} WHERE id = ?`,
     [id],
@@ -61,14 +77,19 @@ async function askAmidDeletion(path: string, method = 'GET') {
     return vi.spyOn(db, read).mockImplementation(async (sql, values) => {
       if (!isMarked && isAmid.test(sql)) {
         isMarked = true;
-        await set(mark);
+        await set('deletion');
       }
       return real(sql, values) as never;
     });
   });
   try {
-    const headers = { Authorization: `Bearer ${token}`, 'X-Api-Key': key };
-    const reply = await fetch(base + path, { method, headers })
+    const headers = {
+      Authorization: `Bearer ${path === '/api/mcp' ? key : token}`,
+      'X-Api-Key': key,
+      Accept: 'application/json, text/event-stream',
+      ...(typeof body === 'string' && { 'Content-Type': 'application/json' }),
+    };
+    const reply = await fetch(base + path, { method, headers, body })
       .then(async (answer) => ({ status: answer.status, content: Buffer.from(await answer.arrayBuffer()) }))
       .catch(() => 'broken off' as const);
     expect(isMarked, path).toBe(true);
@@ -79,7 +100,12 @@ async function askAmidDeletion(path: string, method = 'GET') {
   }
 }
 
-const sentence = /^{"error":"Declarația a fost înlocuită sau ștearsă între timp/;
+const refused = {
+  status: 409,
+  content: expect.toSatisfy((text) =>
+    String(text).startsWith('{"error":"Declarația a fost înlocuită sau ștearsă între timp'),
+  ),
+};
 
 test.each([
   'verificari/pdf',
@@ -91,6 +117,7 @@ test.each([
   'export/facturi',
   'export/verificari',
   'export/taxe',
+  'summary',
   'bilant',
   'bilant/xdp',
   'bilant/zip',
@@ -106,6 +133,7 @@ test.each([
   'D394 export',
   'D394 verificari/pdf',
   'D394 rapoarte',
+  'D394 rapoarte/evolutie',
   'D394 rapoarte/pdf',
 ])('%s is refused', async (what) => {
   const [, kind, path = ''] = /^(?:(POST|D394|the link) )?(.+)$/.exec(what) ?? [];
@@ -114,26 +142,89 @@ test.each([
     'the link': links[path] ?? '',
   }[kind ?? ''];
   const reply = await askAmidDeletion(
+    kind === 'D394' ? 'declaration' : 'import',
     address ?? `/api/imports/${importId}/${path}`,
-    kind === 'POST' ? kind : 'GET',
+    { method: kind === 'POST' ? kind : 'GET' },
   );
-  expect(reply).toEqual({ status: 409, content: expect.toSatisfy((text) => sentence.test(String(text))) });
+  expect(reply).toEqual(refused);
+});
+
+test.each([
+  'correlatie/DECLARATION/IMPORT',
+  'declaratii/comparison/COMPARISON/partners?rowIndex=0',
+  'declaratii/comparison/COMPARISON/ai-mismatch',
+])('%s is refused whichever side goes', async (path) => {
+  const ids = { DECLARATION: declarationId, IMPORT: importId, COMPARISON: comparisonId };
+  const address = path.replace(/[A-Z]{3,}/g, (name) => String(ids[name as keyof typeof ids]));
+  for (const side of ['import', 'declaration'] as const) {
+    expect([side, await askAmidDeletion(side, `/api/${address}`)]).toEqual([side, refused]);
+  }
+});
+
+test('a comparison with an import that is deleted meanwhile is told in a sentence, and leaves nothing', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  const stored = () => db.all('SELECT id FROM declaration_comparisons');
+  const before = await stored();
+  const body = new FormData();
+  body.append('importId', String(importId));
+  body.append('declarationFile', new Blob([declaration.content]), declaration.name);
+  expect(await askAmidDeletion('import', '/api/declaratii/compare', { method: 'POST', body })).toEqual(
+    refused,
+  );
+  expect(await stored()).toEqual(before);
+  expect(log).not.toHaveBeenCalled();
+});
+
+test.each([
+  'comparatie/CUI/evolutie',
+  'analiza-produse?cui=CUI',
+  'statistica-ue?cui=CUI&an=2025&trim=3',
+  'sinteza-firme',
+  'portofoliu',
+])('%s, of all periods, is refused', async (path) => {
+  expect(await askAmidDeletion('import', `/api/${path.replace('CUI', cui)}`)).toEqual(refused);
+});
+
+test('so is a report of several declarations', async () => {
+  const body = JSON.stringify({ ids: [declarationId] });
+  const path = '/api/d394/rapoarte/multi';
+  expect(await askAmidDeletion('declaration', path, { method: 'POST', body })).toEqual(refused);
+});
+
+test('an AI client is told instead of getting the rest', async () => {
+  const asked = { name: 'balanta_firma', arguments: { cui } };
+  const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params: asked });
+  const reply = await askAmidDeletion('import', '/api/mcp', { method: 'POST', body });
+  expect(reply === 'broken off' || String(reply.content)).toContain(
+    'Eroare: Declarația a fost înlocuită sau',
+  );
 });
 
 test('long lists break off', async () => {
-  const log = vi.spyOn(console, 'error').mockReturnValue();
-  const ofImport = ['conturi', 'jurnal', 'plati', 'clienti-raport', 'verificari'];
-  const paths = [
-    ...ofImport.map((list) => `/api/imports/${importId}/${list}`),
-    `/api/d394/imports/${declarationId}/operatiuni`,
-  ];
-  for (const path of paths) expect([path, await askAmidDeletion(path)]).toEqual([path, 'broken off']);
-  expect(log).toHaveBeenCalledTimes(paths.length);
+  const log = vi.spyOn(console, 'error').mockReset();
+  const documente = { saft: { import_id: importId }, d394: { d394_import_id: declarationId } };
+  await db.run(
+    `INSERT INTO api_jobs (id, user_id, status, fisiere, rezultat)
+     SELECT 'lot', user_id, 'finalizat', '[]', ? FROM imports WHERE id = ?`,
+    [JSON.stringify([{ cui, documente }]), importId],
+  );
+  const lists = [
+    ...['conturi', 'jurnal', 'plati', 'clienti-raport'].map(
+      (list) => ['import', `imports/${importId}/${list}`] as const,
+    ),
+    ['import', 'v1/job/lot/raport'],
+    ['declaration', 'v1/job/lot/raport'],
+    ['declaration', `d394/imports/${declarationId}/operatiuni`],
+  ] as const;
+  for (const [what, path] of lists) {
+    expect([path, await askAmidDeletion(what, `/api/${path}`)]).toEqual([path, 'broken off']);
+  }
+  expect(log).toHaveBeenCalledTimes(lists.length);
 });
 
 test('an archive names what it lacks', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
-  const reply = await askAmidDeletion(`/api/imports/${importId}/export/zip`);
+  const reply = await askAmidDeletion('import', `/api/imports/${importId}/export/zip`);
   const entries: string[] = [];
   for await (const { name, content } of zipEntries(
     reply === 'broken off' ? Buffer.of() : reply.content,

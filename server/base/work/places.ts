@@ -1,4 +1,5 @@
 import { givingWay, lettingOthersCome } from '../../utils/eventLoop.ts';
+import { unlessReplaced } from '../documents/source.ts';
 import { placesFor, type Places } from './placesFor.ts';
 
 /*
@@ -10,10 +11,13 @@ import { placesFor, type Places } from './placesFor.ts';
 export const importPlaces = inPlacesOf(placesFor(2), givingWay);
 
 /**
- * A page's question for which a whole import is read. Like all below, they are taken where a request is answered, never by
- * what it calls: work that holds a place and waits for a second one could wait for ever.
+ * A page's question for which a whole import is read; what comes of one that has gone meanwhile is refused. Like all below,
+ * they are taken where a request is answered, never by what it calls: work that holds a place and waits for a second one
+ * could wait for ever.
  */
-export const analysisPlaces = inPlacesOf(placesFor(4, { each: 3, waiting: 1000 }), lettingOthersCome);
+export const analysisPlaces = inPlacesOf(placesFor(4, { each: 3, waiting: 1000 }), (work) =>
+  unlessReplaced(() => lettingOthersCome(work)),
+);
 /** The same for what may take minutes, such as the journal as a workbook: who looks at an analysis doesn't wait for it. */
 export const longAnalysisPlaces = placesFor(6, { each: 3, waiting: 500 });
 
@@ -49,6 +53,6 @@ export function asSharedWork<T>(work: () => Promise<T>): Promise<T> {
   return inOrder.reduce<() => Promise<T>>((inner, places) => () => places.beside(inner), work)();
 }
 
-function inPlacesOf(places: Places, way: <T>(work: () => T) => T): typeof places {
+function inPlacesOf(places: Places, way: <T>(work: () => Promise<T>) => Promise<T>): typeof places {
   return { ...places, use: (work, ...rest) => places.use(() => way(work), ...rest) };
 }

@@ -1,3 +1,4 @@
+import { withSources } from '../documents/source.ts';
 import { asSharedWork, importPlaces } from './places.ts';
 
 /**
@@ -19,7 +20,8 @@ export function singleRuns<T>() {
     run(key: number | string, work: () => Promise<T>): Promise<T> {
       const existing = running.get(key);
       if (existing) return existing;
-      const started = asSharedWork(async () => work()).finally(() => running.delete(key));
+      // No reply is made of what is read for all.
+      const started = withSources(() => asSharedWork(async () => work())).finally(() => running.delete(key));
       running.set(key, started);
       return started;
     },

@@ -32,7 +32,7 @@ import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf } from '../frame/fields.ts';
 import { longList, withLongLists } from '../frame/lists.ts';
 import { placeOfDocument } from '../frame/longDocuments.ts';
-import { replyMadeOf, verifyD394ImportOwnership } from '../frame/ownership.ts';
+import { verifyD394ImportOwnership } from '../frame/ownership.ts';
 import { analysis } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withoutTimeout, withUploads } from '../frame/uploads.ts';
@@ -172,8 +172,9 @@ function ofDeclaration<Asked extends Request<{ id: string }>, Reply>(
 ) {
   return async (request: Asked): Promise<Reply> => {
     const id = idOf(request.params.id) ?? 0;
-    const stands = () => verifyD394ImportOwnership(getDatabase(), id, signedInUser(request).id);
-    if (!(await stands())) throw new Refusal(404, 'Import negăsit');
-    return replyMadeOf(stands, () => answer(id, request));
+    if (!(await verifyD394ImportOwnership(getDatabase(), id, signedInUser(request).id))) {
+      throw new Refusal(404, 'Import negăsit');
+    }
+    return answer(id, request);
   };
 }

@@ -26,7 +26,7 @@ import { withShownTexts } from '../../utils/shownTexts.ts';
 import { failingAs } from '../frame/failures.ts';
 import { idOf, writtenText } from '../frame/fields.ts';
 import { withLongLists } from '../frame/lists.ts';
-import { ofImport, replyMadeOf, replyOfImport } from '../frame/ownership.ts';
+import { ofImport } from '../frame/ownership.ts';
 import { largeReply } from '../frame/places.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
@@ -114,16 +114,11 @@ async function listDeclarations(request: RequestTo<'GET /d394'>) {
 }
 
 async function showDeclarationResults(request: RequestTo<'GET /d394/:id/verificari'>) {
-  const find = () => findDeclaration(idOf(request.params.id) ?? 0, signedInUser(request).id);
-  const row = await find();
+  const row = await findDeclaration(idOf(request.params.id) ?? 0, signedInUser(request).id);
   if (!row) throw new Refusal(404, 'Import negăsit');
-  return replyMadeOf(
-    async () => (await find()) !== null,
-    () =>
-      withLongLists(
-        { tip_declaratie: row.tip_declaratie ?? 'D394' },
-        { verificari: resultsOfDeclaration(row.id) },
-      ),
+  return withLongLists(
+    { tip_declaratie: row.tip_declaratie ?? 'D394' },
+    { verificari: resultsOfDeclaration(row.id) },
   );
 }
 
@@ -151,20 +146,18 @@ async function sendReport(request: RequestTo<'GET /raport-firma'>) {
       `Nu există un SAF-T încărcat pentru CUI ${cui}, perioada ${luna}/${an}. Încărcați declarația (upload/saft sau upload/declaratii) și reîncercați.`,
     );
   }
-  return replyOfImport(file.id, () =>
-    largeReply(async (gone) => ({
-      cui,
-      denumire: file.company_name,
-      perioada: file.perioada || `${luna}/${an}`,
-      import_id: file.id,
-      fisier: `Raport_SAF-T_${cui}_${luna}_${an}.pdf`,
-      pdf_base64: await withWholeFile(
-        () => generateSaftPdf(file.id),
-        ({ read }) => readWhole(read().setEncoding('base64')),
-        { gone, readsImport: true },
-      ),
-    })),
-  );
+  return largeReply(async (gone) => ({
+    cui,
+    denumire: file.company_name,
+    perioada: file.perioada || `${luna}/${an}`,
+    import_id: file.id,
+    fisier: `Raport_SAF-T_${cui}_${luna}_${an}.pdf`,
+    pdf_base64: await withWholeFile(
+      () => generateSaftPdf(file.id),
+      ({ read }) => readWhole(read().setEncoding('base64')),
+      { gone, readsImport: true },
+    ),
+  }));
 }
 
 /** A whole number between two others, or null. */

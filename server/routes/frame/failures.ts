@@ -1,4 +1,5 @@
 import type { Request, Response } from 'express';
+import { sourceCheck } from '../../base/documents/source.ts';
 import { isUnset } from '../../base/outside/httpClient.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { recordOf } from '../../utils/records.ts';
@@ -22,9 +23,11 @@ export function failingAs<Asked extends Request, Reply>(
   };
 
   async function guarded<Result>(request: Asked, work: () => Result | Promise<Result>): Promise<Result> {
+    const { causeOf } = sourceCheck();
     try {
       return await work();
-    } catch (error) {
+    } catch (failure) {
+      const error = failure instanceof Refusal ? failure : await causeOf(failure);
       if (error instanceof Refusal) throw error;
       logFailure(tag, error, request);
       const told = isUnset(error) ? undefined : sentence;

@@ -42,11 +42,18 @@ const send = (response: Response, text: AsyncGenerator<string>) =>
   inPlaceOf(response, placesOfLists, () => write(response, unlessCut(text, sourceCheck())));
 
 /** The last piece waits for the answer, so that nobody takes for whole what lacks its end. */
-async function* unlessCut(text: AsyncGenerator<string>, refuseReplaced: () => Promise<void>) {
+async function* unlessCut(
+  text: AsyncGenerator<string>,
+  { refuseReplaced, causeOf }: ReturnType<typeof sourceCheck>,
+) {
   let last = '';
-  for await (const piece of text) {
-    if (last !== '') yield last;
-    last = piece;
+  try {
+    for await (const piece of text) {
+      if (last !== '') yield last;
+      last = piece;
+    }
+  } catch (error) {
+    throw await causeOf(error);
   }
   await refuseReplaced();
   yield last;

@@ -1,9 +1,9 @@
-import type { Request, Response } from 'express';
+import type { Request } from 'express';
 import type { Need } from '../../../contract/fileContents.ts';
-import { madeOf } from '../../base/documents/source.ts';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { findImport, importRecord, isKept } from '../../services/books/views/record.ts';
+import { madeOfDeclarations } from '../../services/books/views/declaredRows.ts';
+import { importRecord, isKept, madeOfImports } from '../../services/books/views/record.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { idOf } from './fields.ts';
 
@@ -17,27 +17,9 @@ export function ofImport<Asked extends Request<{ id: string }>, Reply>(
 ) {
   return async (request: Asked): Promise<Reply> => {
     const importId = await ownImport(request);
-    return replyOfImport(importId, async () => {
-      if (needs) await importRecord(importId, needs);
-      return answer(importId, request);
-    });
+    if (needs) await importRecord(importId, needs);
+    return answer(importId, request);
   };
-}
-
-/** The reply of a route whose documents and lists are made of one import: should it go meanwhile, they are refused. */
-export function replyOfImport<Reply>(importId: number, answer: () => Reply | Promise<Reply>): Promise<Reply> {
-  return replyMadeOf(async () => (await findImport(importId)) !== null, answer);
-}
-
-/** The same for whatever else `stands`. */
-export async function replyMadeOf<Reply>(
-  stands: () => Promise<boolean>,
-  answer: () => Reply | Promise<Reply>,
-): Promise<Reply> {
-  const reply = await madeOf(stands, answer);
-  if (typeof reply !== 'function') return reply;
-  // It writes the reply.
-  return ((response: Response) => madeOf(stands, () => reply(response))) as Reply;
 }
 
 /** The id of the user's own import; the path's `id` unless the request names it elsewhere. */
@@ -49,13 +31,13 @@ export async function ownImport(request: Request, id: unknown = request.params.i
   return importId;
 }
 
-/** Otherwise the route answers 404 "Import negăsit". */
+/** Otherwise the route answers 404 "Import negăsit". The reply is made of what is the user's own: see `sourcesIn`. */
 export function verifyImportOwnership(
   db: Database,
   importId: number | string,
   userId: number,
 ): Promise<boolean> {
-  return isOwner(db, 'imports', importId, userId, ` AND ${isKept}`);
+  return isOwner(db, `imports WHERE ${isKept}`, importId, userId, madeOfImports);
 }
 
 export function verifyD394ImportOwnership(
@@ -63,22 +45,19 @@ export function verifyD394ImportOwnership(
   importId: number | string,
   userId: number,
 ): Promise<boolean> {
-  return isOwner(db, 'd394_imports', importId, userId, " AND status <> 'deletion'");
+  return isOwner(db, "d394_imports WHERE status <> 'deletion'", importId, userId, madeOfDeclarations);
 }
 
 async function isOwner(
   db: Database,
-  table: 'imports' | 'd394_imports',
+  rows: string,
   id: number | string,
   userId: number,
-  condition = '',
+  madeOf: (ids: number[]) => void,
 ): Promise<boolean> {
   // MySQL would read "12abc" as 12.
   if (!/^\d+$/.test(String(id))) return false;
-  return (
-    (await db.get(`SELECT id FROM ${table} WHERE id = ? AND user_id = ?${condition}`, [
-      Number(id),
-      userId,
-    ])) !== null
-  );
+  const row = await db.get(`SELECT id FROM ${rows} AND id = ? AND user_id = ?`, [Number(id), userId]);
+  if (row) madeOf([Number(id)]);
+  return row !== null;
 }

@@ -1,6 +1,5 @@
 import { finished } from 'node:stream/promises';
 import type { Response } from 'express';
-import { unlessReplaced } from '../../base/documents/source.ts';
 import { whileWanted } from '../../base/outside/outsideService.ts';
 import { analysisPlaces } from '../../base/work/places.ts';
 import { placesFor, type Places } from '../../base/work/placesFor.ts';
@@ -58,7 +57,7 @@ export function inAnalysisPlace<Result>(
 export function largeReply<Reply>(workOut: (gone: AbortSignal) => Promise<Reply>): ReplyWriter<Reply> {
   return (response) =>
     inPlaceOf(response, placesOfReplies, async (gone) => {
-      const reply = await unlessReplaced(() => workOut(gone));
+      const reply = await workOut(gone);
       // Writing a long one takes its time, too.
       await turnOfEventLoop();
       response.json(reply);

@@ -1,6 +1,7 @@
 import { Router, type Request, type RequestHandler, type Response } from 'express';
 import type { RouteParameters } from 'express-serve-static-core';
 import type { Done } from '../../../contract/replies.ts';
+import { unlessReplaced, withSources } from '../../base/documents/source.ts';
 import { readBody, readsItself } from '../../middleware/jsonBodies.ts';
 
 /**
@@ -18,7 +19,10 @@ export function routesOf<Contract extends object>(routes: {
     // First, since limits count by what a body says.
     if (method !== 'GET' && !stages.some(readsItself)) stages.unshift(readBody);
     const handler = stages.pop() as AnyHandler;
-    router[methods[method]](path, ...(stages as RequestHandler[]), answeredBy(handler));
+    // A reader would get half of what has gone meanwhile; whatever else was done is done.
+    const answer: AnyHandler =
+      method === 'GET' ? (request) => unlessReplaced(() => handler(request)) : handler;
+    router[methods[method]](path, ...(stages as RequestHandler[]), answeredBy(answer));
   }
   return router;
 }
@@ -68,9 +72,10 @@ const methods = { GET: 'get', POST: 'post', PUT: 'put', PATCH: 'patch', DELETE: 
 type Method = keyof typeof methods;
 
 function answeredBy(handler: AnyHandler): RequestHandler {
-  return async (request, response) => {
-    const reply = await handler(request);
-    if (typeof reply === 'function') await reply(response);
-    else response.json(reply);
-  };
+  return (request, response) =>
+    withSources(async () => {
+      const reply = await handler(request);
+      if (typeof reply === 'function') await reply(response);
+      else response.json(reply);
+    });
 }

@@ -27,7 +27,6 @@ import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { idOf } from '../frame/fields.ts';
 import { placeOfDocument } from '../frame/longDocuments.ts';
-import { replyOfImport } from '../frame/ownership.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 import { externalVerifyLimiter } from './limits.ts';
 
@@ -155,7 +154,7 @@ async function sendAuditReport({ params, query }: RequestTo<'GET /verify-saft/:i
   const name = ['raport-audit', safeName(row.cui) || 'saft', formatPeriod(row)].filter(Boolean).join('-');
   const first = await placeOfDocument(row.id, 'findings');
   const options = { readsImport: true, first, owner: row.user_id };
-  return replyOfImport(row.id, () => download(`${name}.pdf`, () => generateAuditReportPdf(row.id), options));
+  return download(`${name}.pdf`, () => generateAuditReportPdf(row.id), options);
 }
 
 const reports = {
@@ -183,9 +182,7 @@ async function sendReport({ params }: RequestTo<'GET /vreport/:token'>) {
   await wholeImport(importId, { checked: true, needs });
   const first = await placeOfDocument(importId, ...lists);
   const options = { inline: true, readsImport: true, first, owner: userId };
-  return replyOfImport(importId, () =>
-    download(`${prefix}_${row.cui || importId}.pdf`, () => make(importId), options),
-  );
+  return download(`${prefix}_${row.cui || importId}.pdf`, () => make(importId), options);
 }
 
 /** Null for a good token of another kind. */

@@ -5,7 +5,7 @@ import { placeholders } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
 import { isCurrent } from '../books/views/currentResults.ts';
-import { inSlices } from '../books/views/slices.ts';
+import { allInSlices } from '../books/views/slices.ts';
 import { suggestionStart } from '../corelatii/advice.ts';
 import { plainDetails } from '../corelatii/resultGroups.ts';
 import { currentIds } from '../corelatii/resultViews.ts';
@@ -55,7 +55,7 @@ export async function firstFindings(
     [importId, status, ...values, ...except, ...current.values],
   );
   const findings: (StoredResult & { detalii: string })[] = [];
-  for await (const rows of inSlices(found, readFindings)) findings.push(...rows);
+  for await (const rows of allInSlices(found, readFindings)) findings.push(...rows);
   return findings;
 }
 

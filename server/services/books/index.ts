@@ -25,6 +25,7 @@ import { postedInvoices } from './postedInvoices.ts';
 import { columnSlices, slices, type SliceQuery } from './slices.ts';
 import { startsWithAny } from './accountCodes.ts';
 import { transactionDates, transactionKey } from './transactionDates.ts';
+import { madeOfImports } from './views/record.ts';
 import { vatOwedByBuyer } from './vatOwedByBuyer.ts';
 
 export { isDebited, prefixCondition, settlesVat, startsWithAny } from './accountCodes.ts';
@@ -55,6 +56,7 @@ export type Books = ReturnType<typeof openBooks>;
  * the value: open the books once for a run, a request or a document, and never for longer.
  */
 export function openBooks(importId: number) {
+  madeOfImports([importId]);
   const [suppliers, customers] = [partners(importId, 'suppliers'), partners(importId, 'customers')];
   const posted = once(() => postedInvoices(importId));
   const cash = once(async () =>

@@ -6,6 +6,7 @@ import { addBalances, type Account, type Balances, type Turnover } from './figur
 import { ensureJournalTotals } from './journalTotals.ts';
 import { chartOfPeriod } from './periodChart.ts';
 import { perYear, type FirmPeriod } from './periods.ts';
+import { madeOfImports } from './views/record.ts';
 
 /** What the books of a period come to; its segments add up. */
 export interface PeriodFigures<Held extends string = never, Moved extends string = never> {
@@ -51,6 +52,7 @@ async function readFigures<Held extends string, Moved extends string>(
   { balances = [], turnover = [] }: Prefixes<Held, Moved>,
 ): Promise<(period: FirmPeriod) => PeriodFigures<Held, Moved>> {
   const ids = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
+  madeOfImports(ids);
   await ensureJournalTotals(...ids);
   const moved = await sumsByPrefix(ids, turnovers, ['6', '7', '4426', '4427', ...turnover]);
   const held = await balancesByPrefix(periods, balances);

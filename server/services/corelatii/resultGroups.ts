@@ -1,12 +1,10 @@
 import type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
 import { getDatabase } from '../../config/database.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { textOfHtml } from '../../utils/html.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { openBooks } from '../books/index.ts';
 import { isCurrent } from '../books/views/currentResults.ts';
 import { sortedByName } from '../books/views/order.ts';
-import { allOf } from '../books/views/slices.ts';
+import { allInSlices } from '../books/views/slices.ts';
 import { suggestionStart } from './advice.ts';
 
 /** The results of one category that have the same status: a document reads them when their turn comes. */
@@ -64,16 +62,15 @@ export function countOf(groups: ResultGroup[], status?: ResultStatus): number {
 /** The results of these groups, one after the other. */
 export async function* resultsOf(groups: Iterable<ResultGroup>): AsyncGenerator<GroupedResult> {
   for (const { ids } of groups) {
-    for (const part of slicesOf(ids, 500)) {
-      const results = await getDatabase().all<GroupedResult>(
+    const parts = allInSlices(Int32Array.from(ids), (these, part) =>
+      getDatabase().all<GroupedResult>(
         `SELECT id, categorie, regula, cod_regula, status, detalii, valoare_asteptata, valoare_gasita,
            diferenta, referinta_legala
-         FROM verificari WHERE id IN (${placeholders(part)}) ORDER BY id`,
+         FROM verificari WHERE id ${these} ORDER BY id`,
         part,
-      );
-      yield* allOf(part, results);
-      await turnOfEventLoop();
-    }
+      ),
+    );
+    for await (const results of parts) yield* results;
   }
 }
 

@@ -6,7 +6,7 @@ import { placeholders } from '../../utils/lists.ts';
 import { withSubject, type ResultRow } from './storedSubjects.ts';
 import { suggestionStart } from './advice.ts';
 import type { PageWanted } from '../../base/paging.ts';
-import { inSlices } from '../books/views/slices.ts';
+import { allInSlices } from '../books/views/slices.ts';
 
 interface Filters extends PageWanted {
   /** Empty for all. */
@@ -44,7 +44,7 @@ export async function resultCounts(importId: number, filters: Filters): Promise<
 /** The results of the page, errors first. Some imports have tens of thousands: they come in slices. */
 export async function* resultRows(importId: number, filters: Filters): AsyncGenerator<StoredResult[]> {
   const db = getDatabase();
-  yield* inSlices(await idsOfPage(importId, filters), async (these, ids) => {
+  yield* allInSlices(await idsOfPage(importId, filters), async (these, ids) => {
     const rows = await db.all<ResultRow>(`SELECT * FROM verificari WHERE id ${these} ${order}`, ids);
     return rows.map(withSubject);
   });

@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
+import { resultsOfImport } from '../intake/apiBatches/report.ts';
 import { addResult, type VerificationResult, type ResultStatus } from './results.ts';
 import { countAgain, idsOfCounts } from './resultCounts.ts';
 import { resultGroups, resultsOf } from './resultGroups.ts';
@@ -71,13 +72,20 @@ describe('the save', () => {
     expect([fits?.cod_regula?.length, fits?.referinta_legala?.length]).toEqual([50, 255]);
   });
 
-  test('refuses a paper of the earlier results that is still being drawn: it would lack the rest', async () => {
-    await saveResults(db, importId, [records({ eroare: 501 })]);
-    const drawn = resultsOf(await resultGroups(importId));
-    await drawn.next();
-    await saveResults(db, importId, [records({ eroare: 501 })]);
-    await expect(Readable.from(drawn).toArray()).rejects.toThrow('Datele s-au schimbat între timp');
-  });
+  test.each<[string, () => Promise<AsyncGenerator> | AsyncGenerator]>([
+    ['a paper', async () => resultsOf(await resultGroups(importId))],
+    ['a page', () => resultRows(importId, { categorie: '', status: '', page: 1, limit: 1000 })],
+    ['a list for programs', () => resultsOfImport(importId)],
+  ])(
+    'refuses %s of the earlier results that is still being made: it would lack the rest',
+    async (_, make) => {
+      await saveResults(db, importId, [records({ eroare: 501 })]);
+      const drawn = await make();
+      await drawn.next();
+      await saveResults(db, importId, [records({ eroare: 501 })]);
+      await expect(Readable.from(drawn).toArray()).rejects.toThrow('Datele s-au schimbat între timp');
+    },
+  );
 
   test('that fails leaves the earlier results and counters', async () => {
     await saveResults(db, importId, [records({ eroare: 2 })]);

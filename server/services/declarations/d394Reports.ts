@@ -10,7 +10,7 @@ import type { DeclarationImport, DeclarationOperation } from '../../../contract/
 import { getDatabase } from '../../config/database.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { compareTexts, inTurns } from '../../utils/longLists.ts';
-import { compareOperations } from '../books/views/declaredRows.ts';
+import { compareOperations, madeOfDeclarations } from '../books/views/declaredRows.ts';
 import { slices } from '../books/slices.ts';
 import { COUNTRY_NAMES } from '../registries/viesApi.ts';
 import { declarationColumns } from './uploadedDeclarations.ts';
@@ -134,6 +134,7 @@ type Operation = Pick<
 
 /** A large declaration takes a while: others get their turn between its slices. */
 async function* operationsOf(ids: number[]): AsyncGenerator<Operation[]> {
+  madeOfDeclarations(ids);
   for (const id of ids) {
     yield* slices<Operation>(id, {
       select: 'tip, tip_partener, cota, cui_partener, den_partener, nr_fact, baza, tva',

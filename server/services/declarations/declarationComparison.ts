@@ -3,6 +3,7 @@ import { readDeclarationHead } from '../../../contract/declarationHead.ts';
 import type { DeclarationImport } from '../../../contract/declarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import type { CompanionType } from '../../../contract/uploads.ts';
+import { Replaced, unlessReplaced, withSources } from '../../base/documents/source.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
@@ -105,16 +106,19 @@ export function otherType(wanted: string, found: string | null): string | null {
   return `Fișierul este ${found === 'SAF-T' ? 'un fișier' : 'o declarație'} ${found}, nu o declarație ${wanted}.`;
 }
 
-/** What is known of the declaration stays with the failure: with a better audit file it is compared again. */
+/**
+ * What is known of the declaration stays with the failure: with a better audit file it is compared again. It has failed
+ * as well where one of the two sides has gone meanwhile.
+ */
 async function orFailure(
   tip: string,
   compare: () => Promise<Comparison>,
   declared: Pick<Comparison, 'd300_data' | 'd394_data' | 'd390_data' | 'operations'> = {},
 ): Promise<Comparison> {
   try {
-    return { ...declared, ...(await compare()) };
+    return { ...declared, ...(await withSources(() => unlessReplaced(compare))) };
   } catch (error) {
-    console.error('[Declaration comparison]', error);
+    if (!(error instanceof Replaced)) console.error('[Declaration comparison]', error);
     const message = failureText(error);
     const row: ComparisonCheck = {
       verificare: 'Eroare internă',

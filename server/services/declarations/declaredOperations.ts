@@ -2,6 +2,7 @@ import { deflateSync, inflateSync } from 'node:zlib';
 import { getDatabase, type Statements } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slices } from '../books/slices.ts';
+import { madeOfDeclarations } from '../books/views/declaredRows.ts';
 import type { OperationRow } from './declarationParser.ts';
 
 export type DeclaredOperation = Omit<OperationRow, 'tip_document'>;
@@ -13,6 +14,7 @@ export type Operations = (take: (operation: DeclaredOperation) => void) => Promi
 export const uploadedOperations =
   (declarationId: number): Operations =>
   async (take) => {
+    madeOfDeclarations([declarationId]);
     const parts = slices<DeclaredOperation>(declarationId, {
       select: `tip, COALESCE(tip_partener, '') AS tip_partener, COALESCE(cota, 0) AS cota,
         COALESCE(cui_partener, '') AS cui_partener, COALESCE(den_partener, '') AS den_partener,

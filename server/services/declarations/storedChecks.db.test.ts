@@ -49,12 +49,15 @@ it('results of a check count together, once it has come to its end', async () =>
   expect(await db.all('SELECT regula FROM d394_verificari')).toEqual([{ regula: 'four' }]);
 });
 
-it('a list of results that a new check replaces meanwhile breaks off: it would lack the rest', async () => {
+it.each([
+  ['by category', declaredResults],
+  ['as found', foundResults],
+])('a list %s that a new check replaces meanwhile breaks off: it would lack the rest', async (_, list) => {
   const check = async function* () {
     for (let part = 0; part < 501; part += 100) yield Array.from({ length: 100 }, () => found('one')).flat();
   };
   await replaceChecks(id, 'D394', check());
-  const listed = declaredResults(id);
+  const listed = list(id);
   await listed.next();
   await replaceChecks(id, 'D394', check());
   await expect(listed.next()).rejects.toThrow('Datele s-au schimbat între timp');

@@ -10,6 +10,7 @@ import { placesFor } from '../../base/work/placesFor.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { readingFile, Refusal } from '../../utils/refusal.ts';
+import { madeOfDeclarations } from '../books/views/declaredRows.ts';
 import { parseD390 } from './d390Parser.ts';
 import { verifyD390 } from './d390Verify.ts';
 import { parseD394 } from './d394Parser.ts';
@@ -162,10 +163,12 @@ export async function findDeclaration(
   declarationId: number,
   userId: number,
 ): Promise<DeclarationImport | null> {
-  return getDatabase().get<DeclarationImport>(
+  const row = await getDatabase().get<DeclarationImport>(
     `SELECT ${declarationColumns} FROM d394_imports WHERE id = ? AND user_id = ? AND status <> 'deletion'`,
     [declarationId, userId],
   );
+  if (row) madeOfDeclarations([declarationId]);
+  return row;
 }
 
 /** Whatever is no D390 counts as a D394, whose reader refuses it with a sentence. */

@@ -5,6 +5,7 @@ import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../../utils/lists.ts';
 import { periodsOf, type InvoiceKind } from '../../books/index.ts';
+import { madeOfImports } from '../../books/views/record.ts';
 import { findingsAmong } from './findings.ts';
 import { sumsOfFirm } from './firmSums.ts';
 import { ensureImportSums, productKey, type ImportSums } from './importSums.ts';
@@ -158,7 +159,9 @@ const idsOf = (files: ImportRow[]) => files.map(({ id }) => id);
 const namesOf = (files: ImportRow[]) => [`v${currentAnalysis}`, ...idsOf(files), ''].join(' ');
 
 async function filesOf(userId: number, cui: string) {
-  return (await periodsOf(userId, cui)).flatMap(({ imports }) => imports);
+  const files = (await periodsOf(userId, cui)).flatMap(({ imports }) => imports);
+  madeOfImports(idsOf(files));
+  return files;
 }
 
 /** Both sides are read in the order of the products' keys, so a look at the next ones finds the same product. */

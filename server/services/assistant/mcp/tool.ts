@@ -1,4 +1,5 @@
 import { fromJsonSchema, type CallToolResult, type McpServer } from '@modelcontextprotocol/server';
+import { withSources } from '../../../base/documents/source.ts';
 import { callerGone } from '../../../base/outside/outsideService.ts';
 import { analysisPlaces } from '../../../base/work/places.ts';
 import { cutText } from '../../../utils/cutText.ts';
@@ -103,7 +104,8 @@ export function tool<const Of extends Fields>(declaration: Declaration<Of>): Too
           }
           const answer = async () => run(input as Input<Of>, caller);
           // Each call of many waits for its own turn; what the registers say of a company reads no import.
-          return replyOf(await (isPublic ? answer() : analysisPlaces.use(answer, { gone: callerGone() })));
+          const read = () => withSources(() => analysisPlaces.use(answer, { gone: callerGone() }));
+          return replyOf(await (isPublic ? answer() : read()));
         } catch (error) {
           if (error instanceof Refusal) return failure(`Eroare: ${error.message}`);
           console.error(`[MCP ${name}]`, messageOf(error));

@@ -3,12 +3,16 @@ import type {
   StoredDeclarationResult,
   ViesHistoryEntry,
 } from '../../../../contract/declarations.ts';
+import { sourcesIn } from '../../../base/documents/source.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { compareTexts, sortedInTurns } from '../../../utils/longLists.ts';
 import { slices } from '../slices.ts';
-import { allOf, inSlices } from './slices.ts';
+import { allInSlices, resultsInSlices } from './slices.ts';
 
 /** The rows of an uploaded D394 or D390, some at a time: that of a large shop has hundreds of thousands. */
+
+/** Called by whatever finds a declaration or reads its operations. */
+export const madeOfDeclarations = sourcesIn('d394_imports', "status <> 'deletion'");
 
 export function declaredOperations(declarationId: number): AsyncGenerator<DeclarationOperation[]> {
   return inOrder(declarationId, 'd394_operatiuni', ['tip', 'den_partener'], compareOperations);
@@ -47,11 +51,10 @@ export async function* resultsAsFound<Column extends keyof StoredDeclarationResu
   declarationId: number,
   columns: readonly Column[],
 ): AsyncGenerator<Pick<StoredDeclarationResult, Column>[]> {
-  yield* slices<Pick<StoredDeclarationResult, Column>>(declarationId, {
+  yield* resultsInSlices<Pick<StoredDeclarationResult, Column>>(declarationId, {
     select: columns.join(', '),
     from: 'd394_verificari',
     where: await isCounting(declarationId, 'd394_verificari'),
-    length: 2000,
   });
 }
 
@@ -153,9 +156,9 @@ async function* inOrder<Row extends { id: number }, Key extends keyof Row & stri
 }
 
 function rowsOf<Row extends { id: number }>(table: string, inOrder: { id: number }[] | Int32Array) {
-  return inSlices(inOrder, async (these, ids) => {
+  return allInSlices(inOrder, async (these, ids) => {
     const rows = await getDatabase().all<Row>(`SELECT * FROM ${table} WHERE id ${these}`, ids);
-    const byId = new Map(allOf(ids, rows).map((row) => [row.id, row]));
+    const byId = new Map(rows.map((row) => [row.id, row]));
     return ids.flatMap((id) => byId.get(id) ?? []);
   });
 }

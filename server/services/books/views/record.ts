@@ -1,6 +1,7 @@
 import { lackOf, type Need } from '../../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { CategoryCounts, ImportSummary } from '../../../../contract/importViews.ts';
+import { sourcesIn } from '../../../base/documents/source.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
@@ -8,6 +9,8 @@ import { ensureJournalTotals } from '../journalTotals.ts';
 
 /** An import that is being deleted, which may take minutes, has gone for everybody. */
 export const isKept = "COALESCE(unfinished, '') <> 'deletion'";
+/** Called by whatever finds an import or reads its figures. */
+export const madeOfImports = sourcesIn('imports', isKept);
 
 /** All that its file holds can be read: it is neither under way nor cut off. */
 export const isStored = "status IN ('imported', 'verified')";
@@ -54,6 +57,7 @@ export async function findImport(importId: number): Promise<ImportRow | null> {
   const rows = await getDatabase().all<ImportRow>(`SELECT * FROM imports WHERE id = ? AND ${isKept}`, [
     importId,
   ]);
+  if (rows.length > 0) madeOfImports([importId]);
   return withShownTexts(rows, 'company_name')[0] ?? null;
 }
 

@@ -2,7 +2,7 @@ import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { Refusal } from '../../../utils/refusal.ts';
-import { slices } from '../slices.ts';
+import { slices, type SliceQuery } from '../slices.ts';
 
 /** Reads rows by their ids, which are in order already, and lets others have their turn in between. */
 export async function* inSlices<Row>(
@@ -17,10 +17,31 @@ export async function* inSlices<Row>(
   }
 }
 
-/** For rows whose ids were read before: a new check replaces results while a paper of them is drawn, which would lack them. */
-export function allOf<Row>(ids: readonly number[], rows: Row[]): Row[] {
-  if (rows.length < ids.length) throw new Refusal(409, 'Datele s-au schimbat între timp. Încercați din nou.');
-  return rows;
+/** The same for the results of checks: a new one replaces them while a list or a paper is made, which would lack the rest. */
+export function allInSlices<Row>(
+  inOrder: Parameters<typeof inSlices>[0],
+  read: (these: string, ids: number[]) => Row[] | Promise<Row[]>,
+): AsyncGenerator<Row[]> {
+  return inSlices(inOrder, async (these, ids) => {
+    const rows = await read(these, ids);
+    if (rows.length < ids.length)
+      throw new Refusal(409, 'Datele s-au schimbat între timp. Încercați din nou.');
+    return rows;
+  });
+}
+
+/** Those that count now, in the order in which they were found. */
+export async function* resultsInSlices<Row>(
+  ownerId: number,
+  { select, from, ...counting }: Pick<SliceQuery, 'select' | 'from' | 'where' | 'parameters'>,
+): AsyncGenerator<Row[]> {
+  const ids: { id: number }[] = [];
+  for await (const rows of slices<{ id: number }>(ownerId, { select: 'line.id', from, ...counting })) {
+    for (const row of rows) ids.push(row);
+  }
+  yield* allInSlices(ids, (these, part) =>
+    getDatabase().all<Row>(`SELECT ${select} FROM ${from} WHERE id ${these} ORDER BY id`, part),
+  );
 }
 
 /** A long list piece by piece, in the same way. */

@@ -5,10 +5,9 @@ import type {
   ReportedCheck,
 } from '../../../../contract/externalApi.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
-import { getDatabase } from '../../../config/database.ts';
-import { slices } from '../../books/slices.ts';
 import { resultsAsFound } from '../../books/views/declaredRows.ts';
-import { isKept } from '../../books/views/record.ts';
+import { findImport } from '../../books/views/record.ts';
+import { resultsInSlices } from '../../books/views/slices.ts';
 import { wholeDetails } from '../../corelatii/resultGroups.ts';
 import { currentIds } from '../../corelatii/resultViews.ts';
 import { findComparison, storedChecks } from '../../declarations/storedComparisons.ts';
@@ -87,26 +86,20 @@ async function* checksOf(
 }
 
 async function isOwnImport(importId: number, userId: number): Promise<boolean> {
-  return (
-    (await getDatabase().get(`SELECT id FROM imports WHERE id = ? AND user_id = ? AND ${isKept}`, [
-      importId,
-      userId,
-    ])) !== null
-  );
+  return (await findImport(importId))?.user_id === userId;
 }
 
 /** In the order in which they were found. */
 export async function* resultsOfImport(importId: number): AsyncGenerator<ListedResult[]> {
   const { condition, values } = await currentIds(importId);
-  for await (const rows of slices<ListedResult>(importId, {
+  const results = resultsInSlices<ListedResult>(importId, {
     select: `categorie, cod_regula, regula, status, detalii, valoare_asteptata, valoare_gasita, diferenta,
       referinta_legala`,
     from: 'verificari',
     where: condition,
     parameters: values,
-  })) {
-    yield rows.map(inPlainText);
-  }
+  });
+  for await (const rows of results) yield rows.map(inPlainText);
 }
 
 /** Programs show the details as they come. */
