@@ -4,13 +4,17 @@ import { appFolder } from '../../server/config/folders.ts';
 
 /**
  * The real program in a process of its own, on the test's database, to be killed; with its address. `onText` hears what
- * it says until it listens.
+ * it says until it listens. With `endsAtWrite` it ends by itself, see there.
  */
 export async function startServerProcess(
   onText?: (text: string) => void,
+  { endsAtWrite }: { endsAtWrite?: number } = {},
 ): Promise<{ server: ChildProcess; base: string }> {
-  const server = spawn(process.execPath, ['--import', 'tsx', join(appFolder, 'server/index.ts')], {
+  const loaded = endsAtWrite ? ['--import', join(appFolder, 'test/setup/endsAtWrite.ts')] : [];
+  const program = ['--import', 'tsx', ...loaded, join(appFolder, 'server/index.ts')];
+  const server = spawn(process.execPath, program, {
     stdio: ['ignore', 'pipe', 'pipe'],
+    env: { ...process.env, ENDS_AT_WRITE: String(endsAtWrite) },
   });
   let complaints = '';
   server.stderr.on('data', (text) => {

@@ -1,9 +1,18 @@
 import { leadingNumber } from '../../utils/numbers.ts';
-import { storeDeclaration, type DeclarationForm, type DeclarationParseSummary } from './declarationParser.ts';
+import {
+  storeDeclaration,
+  type Alongside,
+  type DeclarationForm,
+  type DeclarationParseSummary,
+} from './declarationParser.ts';
 
 /** Fills the stored D390 `importId` from its XML file. */
-export function parseD390(filePath: string, importId: number): Promise<DeclarationParseSummary> {
-  return storeDeclaration(filePath, importId, d390);
+export function parseD390(
+  filePath: string,
+  importId: number,
+  alongside?: Alongside,
+): Promise<DeclarationParseSummary> {
+  return storeDeclaration(filePath, importId, d390, alongside);
 }
 
 export const d390: DeclarationForm = {

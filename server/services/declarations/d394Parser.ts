@@ -1,9 +1,18 @@
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
-import { storeDeclaration, type DeclarationForm, type DeclarationParseSummary } from './declarationParser.ts';
+import {
+  storeDeclaration,
+  type Alongside,
+  type DeclarationForm,
+  type DeclarationParseSummary,
+} from './declarationParser.ts';
 
 /** Fills the stored D394 `importId` from its XML file. */
-export function parseD394(filePath: string, importId: number): Promise<DeclarationParseSummary> {
-  return storeDeclaration(filePath, importId, d394);
+export function parseD394(
+  filePath: string,
+  importId: number,
+  alongside?: Alongside,
+): Promise<DeclarationParseSummary> {
+  return storeDeclaration(filePath, importId, d394, alongside);
 }
 
 export const d394: DeclarationForm = {

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { getDatabase, type Value } from '../../config/database.ts';
+import { getDatabase, type Statements, type Value } from '../../config/database.ts';
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { readingFile } from '../../utils/refusal.ts';
@@ -67,13 +67,17 @@ export interface FiledDeclaration {
   an: number | null;
 }
 
+/** What is written in the moment in which a declaration begins to stand: all of it or nothing. */
+export type Alongside = (statements: Statements, filed: FiledDeclaration) => Promise<void>;
+
 /** Stores the declaration whole, or fails and leaves its row as it was. */
 export async function storeDeclaration(
   filePath: string,
   importId: number,
   form: DeclarationForm,
+  alongside?: Alongside,
 ): Promise<DeclarationParseSummary> {
-  const store = () => readAndStore(filePath, importId, form);
+  const store = () => readAndStore(filePath, importId, form, alongside);
   const { size } = await stat(filePath);
   return size > (isPdf(filePath) ? largePdf : largeXml) ? largeOnes.use(store) : store();
 }
@@ -88,6 +92,7 @@ async function readAndStore(
   filePath: string,
   importId: number,
   form: DeclarationForm,
+  alongside?: Alongside,
 ): Promise<DeclarationParseSummary> {
   const read: OperationRow[] = [];
   const partners = new Set<string>();
@@ -124,16 +129,24 @@ async function readAndStore(
   };
 
   const owner = await ownerOf(importId);
+  const filed = { cui: header.cui, luna: header.luna, an: header.an };
   // Last, since it says that the operations are complete.
   const columns = Object.keys(header).map((column) => `${column} = ?`);
-  await getDatabase().run(
-    `UPDATE d394_imports SET ${columns.join(', ')} WHERE id = ? AND status <> 'deletion'`,
-    [...Object.values(header), importId],
+  await oneByOne.use(() =>
+    getDatabase().runTransaction(async (statements) => {
+      const { changes } = await statements.run(
+        `UPDATE d394_imports SET ${columns.join(', ')} WHERE id = ? AND status <> 'deletion'`,
+        [...Object.values(header), importId],
+      );
+      if (changes > 0) await alongside?.(statements, filed);
+    }),
   );
   await addFirmOfFile(owner, cui ?? '', root.den ?? '');
-  const filed = { cui: header.cui, luna: header.luna, an: header.an };
   return { parteneri, operatiuni, luna: root.luna, an, filed };
 }
+
+/** Of two uploads at once, the second must see what the first has stored. */
+const oneByOne = placesFor(1);
 
 /** Its user may delete a declaration while it is read. */
 async function ownerOf(importId: number): Promise<number> {
@@ -225,16 +238,20 @@ const operationsInOneGo = 5000;
  */
 export async function deleteDeclaration(importId: number): Promise<void> {
   const db = getDatabase();
-  // Without company and period no report takes it for a declaration of theirs.
-  await db.run(
-    "UPDATE d394_imports SET status = 'deletion', cui = NULL, luna = NULL, an = NULL WHERE id = ?",
-    [importId],
-  );
+  await markDeleted(db, importId);
   await deleteOperations(importId);
   for (const table of ['d394_verificari', 'd390_vies_istoric']) {
     await deleteInSlices(table, 'import_id', importId);
   }
   await db.run('DELETE FROM d394_imports WHERE id = ?', [importId]);
+}
+
+/** Without company and period no report takes it for a declaration of theirs. */
+export async function markDeleted(statements: Statements, importId: number): Promise<void> {
+  await statements.run(
+    "UPDATE d394_imports SET status = 'deletion', cui = NULL, luna = NULL, an = NULL WHERE id = ?",
+    [importId],
+  );
 }
 
 export function deleteOperations(importId: number): Promise<void> {

@@ -7,7 +7,7 @@ import {
 import { attachedXmlParts, isPdf } from '../../base/files/pdfXmlExtractor.ts';
 import { xmlFileParts } from '../../base/files/xmlFile.ts';
 import { placesFor } from '../../base/work/placesFor.ts';
-import { getDatabase } from '../../config/database.ts';
+import { getDatabase, type Statements } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { madeOfDeclarations } from '../books/views/declaredRows.ts';
@@ -16,7 +16,12 @@ import { verifyD390 } from './d390Verify.ts';
 import { parseD394 } from './d394Parser.ts';
 import { verifyD394 } from './d394Verify.ts';
 import { headOf } from './declarationClassifier.ts';
-import { deleteDeclaration, type FiledDeclaration } from './declarationParser.ts';
+import {
+  deleteDeclaration,
+  markDeleted,
+  type Alongside,
+  type FiledDeclaration,
+} from './declarationParser.ts';
 
 /** D394 and D390 declarations that users upload by themselves. */
 
@@ -29,19 +34,23 @@ export async function uploadDeclaration(
   file: { userId: number; path: string; name: string },
   { onStored, onRead }: { onStored: (declarationId: number) => void; onRead: () => Promise<void> },
 ): Promise<Omit<UploadedDeclaration, 'success'>> {
-  const { id, type, filed, stats } = await readUpload(file, onStored);
+  const type = await typeOf(file.path);
+  let replaced: number[] = [];
+  const { id, filed, stats } = await readUpload({ ...file, type }, onStored, async (statements, asFiled) => {
+    [, ...replaced] = await ofSamePeriod(statements, file.userId, type, asFiled);
+    for (const older of replaced) await markDeleted(statements, older);
+  });
   await onRead();
-  const samePeriod = () => ofSamePeriod(file.userId, type, filed);
-  const stored = await samePeriod();
-  const latest = Math.max(id, ...stored);
-  for (const older of new Set([...stored, id])) if (older < latest) await deleteDeclaration(older);
+  // A stop leaves the rest of them to the next start.
+  for (const older of replaced) await deleteDeclaration(older);
 
-  for (let staying = latest; ;) {
+  const latest = async () => (await ofSamePeriod(getDatabase(), file.userId, type, filed))[0] ?? id;
+  for (let staying = await latest(); ;) {
     const verificari = await verifyDeclaration(staying).catch((error: unknown) => ({ error }));
     const row = await findDeclaration(staying, file.userId);
     if (row && !('error' in verificari)) return { import: row, stats, verificari };
     // It was replaced while its partners were looked up.
-    const next = Math.max(...(await samePeriod()));
+    const next = await latest();
     if (row || next <= staying) {
       throw 'error' in verificari
         ? verificari.error
@@ -52,20 +61,19 @@ export async function uploadDeclaration(
 }
 
 async function readUpload(
-  file: { userId: number; path: string; name: string },
-  onStored: (declarationId: number) => void = () => {},
+  { userId, path, name, type }: { userId: number; path: string; name: string; type: 'D394' | 'D390' },
+  onStored: (declarationId: number) => void,
+  alongside?: Alongside,
 ) {
-  const type = await readingFile(() => typeOf(file.path));
   const { lastInsertRowid: id } = await getDatabase().run(
     `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie)
      VALUES (?, ?, 'processing', ?, ?)`,
-    [file.name, isoTime(), file.userId, type],
+    [name, isoTime(), userId, type],
   );
   // By then the row names the firm and the month, unless the file could not be read.
-  const { filed, ...stats } = await (
-    type === 'D390' ? parseD390(file.path, id) : parseD394(file.path, id)
-  ).finally(() => onStored(id));
-  return { id, type, filed, stats };
+  const parse = type === 'D390' ? parseD390 : parseD394;
+  const { filed, ...stats } = await parse(path, id, alongside).finally(() => onStored(id));
+  return { id, filed, stats };
 }
 
 const running = new Map<number, Promise<DeclarationCheckCounts>>();
@@ -113,7 +121,8 @@ export async function addDeclaration(file: {
   name: string;
 }): Promise<Omit<UploadedDeclaration, 'success'>> {
   let stored = 0;
-  const { id, stats } = await readUpload(file, (declarationId) => (stored = declarationId)).catch(
+  const upload = { ...file, type: await typeOf(file.path) };
+  const { id, stats } = await readUpload(upload, (declarationId) => (stored = declarationId)).catch(
     async (error: unknown) => {
       await getDatabase().run("UPDATE d394_imports SET status = 'error' WHERE id = ?", [stored]);
       throw error;
@@ -173,20 +182,22 @@ export async function findDeclaration(
 
 /** Whatever is no D390 counts as a D394, whose reader refuses it with a sentence. */
 async function typeOf(path: string): Promise<'D390' | 'D394'> {
-  const head = await headOf(isPdf(path) ? attachedXmlParts(path) : xmlFileParts(path), 65_536);
+  const readHead = () => headOf(isPdf(path) ? attachedXmlParts(path) : xmlFileParts(path), 65_536);
+  const head = await readingFile(readHead);
   return head.includes('<declaratie390') ? 'D390' : 'D394';
 }
 
-/** Only what names its company by plain digits, and its year, can replace anything. */
+/** The latest first. Only what names its company by plain digits, and its year, can replace anything. */
 async function ofSamePeriod(
+  statements: Statements,
   userId: number,
   type: string,
   { cui, luna, an }: FiledDeclaration,
 ): Promise<number[]> {
   if (!cui || !/^\d+$/.test(cui) || !an) return [];
-  const rows = await getDatabase().all<{ id: number }>(
+  const rows = await statements.all<{ id: number }>(
     `SELECT id FROM d394_imports WHERE user_id = ? AND tip_declaratie = ? AND cui = ? AND an = ?
-       AND ${luna === null ? 'luna IS NULL' : 'luna = ?'}`,
+       AND ${luna === null ? 'luna IS NULL' : 'luna = ?'} ORDER BY id DESC`,
     [userId, type, cui, an, ...(luna === null ? [] : [luna])],
   );
   return rows.map(({ id }) => id);
