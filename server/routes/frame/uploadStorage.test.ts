@@ -1,9 +1,9 @@
-import { mkdirSync, readdirSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, statSync, WriteStream } from 'node:fs';
 import { join } from 'node:path';
 import { PassThrough, Readable } from 'node:stream';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { Request } from 'express';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { uploadStorage } from './uploadStorage.ts';
 
@@ -40,4 +40,20 @@ it('leaves nothing of an upload that was given up at once', async () => {
   file.stream.destroy();
   await new Promise((resolve) => storage._removeFile(request, file, resolve));
   expect(readdirSync(folder)).toEqual(before);
+});
+
+it('has removed what a full disk refuses before it tells so', async () => {
+  mkdirSync(folder, { recursive: true });
+  const before = readdirSync(folder);
+  const full = Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+  const write = vi.spyOn(WriteStream.prototype, '_write').mockImplementation((_piece, _encoding, done) => {
+    expect(readdirSync(folder)).toHaveLength(before.length + 1);
+    done(full);
+  });
+  const left = await new Promise((resolve) => {
+    const file = uploaded(Readable.from(['a small file']));
+    uploadStorage(folder)._handleFile(request, file, (error) => resolve([error, readdirSync(folder)]));
+  });
+  write.mockRestore();
+  expect(left).toEqual([full, before]);
 });

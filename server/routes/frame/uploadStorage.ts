@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream, mkdirSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream';
 import type { StorageEngine } from 'multer';
+import { removeUploads } from '../../base/files/heldUploads.ts';
 
 /**
  * Writes each uploaded file under a UUID into the folder. The usual write buffer takes one piece from
@@ -12,6 +12,10 @@ import type { StorageEngine } from 'multer';
 export function uploadStorage(folder: string): StorageEngine {
   /** Files that are still open; an upload may be given up before its file is even created. */
   const open = new Map<string, Promise<void>>();
+  const remove = async (path: string) => {
+    await open.get(path);
+    await removeUploads([{ path }]);
+  };
   return {
     _handleFile(_request, file, done) {
       try {
@@ -26,12 +30,14 @@ export function uploadStorage(folder: string): StorageEngine {
       open.set(path, closed);
       void closed.then(() => open.delete(path));
       file.path = path;
-      pipeline(file.stream, target, (error) => done(error, { path, size: target.bytesWritten }));
+      pipeline(file.stream, target, (error) => {
+        if (!error) return done(null, { path, size: target.bytesWritten });
+        // What a full disk has taken of it would be its last free bytes.
+        void remove(path).then(() => done(error));
+      });
     },
     _removeFile(_request, { path }, done) {
-      Promise.resolve(open.get(path))
-        .then(() => rm(path, { force: true }))
-        .then(() => done(null), done);
+      void remove(path).then(() => done(null));
     },
   };
 }
