@@ -63,7 +63,7 @@ async function askAmidDeletion(
   const [table, column, rows] =
     what === 'declaration'
       ? ['d394_imports', 'status', ['d394_operatiuni', 'd394_verificari']]
-      : ['imports', 'unfinished', importTables];
+      : ['imports', 'unfinished', importTables.filter((name) => name !== 'declaration_comparisons')];
   const id = what === 'import' ? importId : declarationId;
   const before = await db.get<{ value: string | null }>(
     `SELECT ${column} AS value FROM ${table} WHERE id = ?`,
@@ -100,11 +100,10 @@ async function askAmidDeletion(
   }
 }
 
+const sentence = 'Declarația a fost înlocuită sau ștearsă între timp';
 const refused = {
   status: 409,
-  content: expect.toSatisfy((text) =>
-    String(text).startsWith('{"error":"Declarația a fost înlocuită sau ștearsă între timp'),
-  ),
+  content: expect.toSatisfy((text) => String(text).startsWith(`{"error":"${sentence}`)),
 };
 
 test.each([
@@ -161,17 +160,44 @@ test.each([
   }
 });
 
-test('a comparison with an import that is deleted meanwhile is told in a sentence, and leaves nothing', async () => {
-  const log = vi.spyOn(console, 'error').mockReturnValue();
-  const stored = () => db.all('SELECT id FROM declaration_comparisons');
-  const before = await stored();
-  const body = new FormData();
-  body.append('importId', String(importId));
-  body.append('declarationFile', new Blob([declaration.content]), declaration.name);
-  expect(await askAmidDeletion('import', '/api/declaratii/compare', { method: 'POST', body })).toEqual(
-    refused,
-  );
-  expect(await stored()).toEqual(before);
+test('a comparison whose import or declaration is deleted meanwhile ends with a sentence, and is not kept', async () => {
+  const log = vi.spyOn(console, 'error').mockReset();
+  // The upload has taken the place of what was compared.
+  const earlier =
+    "UPDATE declaration_comparisons SET created_at = '2020-01-01 00:00:00', results = ? WHERE id = ?";
+  const row = {
+    verificare: 'Livrări (L) cota 19% — Bază',
+    valoare_declaratie: 5,
+    diferenta: 5,
+    status: 'ok',
+  };
+  await db.run(earlier, [JSON.stringify([row]), comparisonId]);
+  const comparisons = () => db.all('SELECT id FROM declaration_comparisons');
+  const before = await comparisons();
+
+  const form = (field: string, { name, content }: typeof declaration, others: Record<string, string>) => {
+    const body = new FormData();
+    for (const [name, value] of Object.entries(others)) body.append(name, value);
+    body.append(field, new Blob([content]), name);
+    return body;
+  };
+  const balance = { name: 'solduri.csv', content: 'Cod,Denumire,Sold inițial,Sold final\n20,Unu SRL,1,2\n' };
+  const again = `declaratii/comparison/${comparisonId}/again`;
+  for (const [side, path, body] of [
+    ['import', 'declaratii/compare', form('declarationFile', declaration, { importId: String(importId) })],
+    [
+      'import',
+      `imports/${importId}/compare-balanta`,
+      form('file', balance, { type: 'suppliers', accountId: '401' }),
+    ],
+    ['import', again],
+    ['declaration', again],
+  ] as const) {
+    const reply = await askAmidDeletion(side, `/api/${path}`, { method: 'POST', body });
+    const told = { status: 409, content: expect.toSatisfy((text) => String(text).includes(sentence)) };
+    expect([side, path, reply]).toEqual([side, path, told]);
+    expect(await comparisons()).toEqual(before);
+  }
   expect(log).not.toHaveBeenCalled();
 });
 

@@ -10,11 +10,11 @@ export async function startServerProcess(
   onText?: (text: string) => void,
   { endsAtWrite }: { endsAtWrite?: number } = {},
 ): Promise<{ server: ChildProcess; base: string }> {
-  const loaded = endsAtWrite ? ['--import', join(appFolder, 'test/setup/endsAtWrite.ts')] : [];
-  const program = ['--import', 'tsx', ...loaded, join(appFolder, 'server/index.ts')];
+  const ending = endsAtWrite ? ['--import', join(appFolder, 'test/setup/endsAtWrite.ts')] : [];
+  const program = ['--import', 'tsx', ...ending, join(appFolder, 'server/index.ts')];
   const server = spawn(process.execPath, program, {
     stdio: ['ignore', 'pipe', 'pipe'],
-    env: { ...process.env, ENDS_AT_WRITE: String(endsAtWrite) },
+    env: { ...process.env, ...(endsAtWrite && { ENDS_AT_WRITE: String(endsAtWrite) }) },
   });
   let complaints = '';
   server.stderr.on('data', (text) => {

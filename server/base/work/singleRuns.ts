@@ -20,7 +20,7 @@ export function singleRuns<T>() {
     run(key: number | string, work: () => Promise<T>): Promise<T> {
       const existing = running.get(key);
       if (existing) return existing;
-      // No reply is made of what is read for all.
+      // Its first asker would be told that what the run itself has replaced is gone.
       const started = withSources(() => asSharedWork(async () => work())).finally(() => running.delete(key));
       running.set(key, started);
       return started;

@@ -1,5 +1,6 @@
 import { aiProviders } from '../../../contract/aiModels.ts';
 import type { AiUsage, ChatMessage } from '../../../contract/assistant.ts';
+import { unlessReplaced } from '../../base/documents/source.ts';
 import { settings } from '../../config/settings.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { streamChatAnthropic } from './anthropic.ts';
@@ -39,7 +40,7 @@ export async function streamChat(request: ChatRequest): Promise<void> {
   let usage: AiUsage;
   try {
     const { provider, ...account } = accountOf(request);
-    const system = buildSystemPrompt(await contextOf(request));
+    const system = buildSystemPrompt(await unlessReplaced(() => contextOf(request)));
     const chat = { ...account, system, signal, onDelta };
     usage =
       provider === 'anthropic' ? await streamChatAnthropic(chat) : await streamChatOpenAI(provider, chat);
