@@ -118,8 +118,9 @@ export interface FirmScore {
   imprumuturi_afiliati_dat: number;
   imprumuturi_afiliati_acordat: number;
   dividende_de_plata: number;
-  erori_verificare: number;
-  avertismente_verificare: number;
+  /** Null while its first checks go on, as are the warnings. */
+  erori_verificare: number | null;
+  avertismente_verificare: number | null;
 }
 
 /** A firm's balance sheet in the rows of the group's; both totals agree where its books balance. */

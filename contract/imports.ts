@@ -48,6 +48,21 @@ export interface ImportRow {
   unread_declarations: string | null;
 }
 
+/** Refuses what is made of a whole file, or of its checks, until there is one: the same request answers then. */
+export const importUnderWay = 'Importul este încă în lucru. Încercați din nou după ce se încheie.';
+export const checksUnderWay =
+  'Verificările importului sunt încă în curs. Încercați din nou după ce se încheie.';
+
+/** For what an import is too early; null where it has come that far. Half a file would pass for the books. */
+export function tooEarly(
+  { status, unfinished }: Pick<ImportRow, 'status' | 'unfinished'>,
+  { checked }: { checked: boolean },
+): string | null {
+  if (status === 'processing') return importUnderWay;
+  // Before the first checks have ended all would seem in order.
+  return checked && status === 'imported' && unfinished ? checksUnderWay : null;
+}
+
 /** Texts of an audit file that should be amounts. They count as far as they begin with a number. */
 export interface UnreadAmounts {
   count: number;

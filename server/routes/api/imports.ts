@@ -9,15 +9,15 @@ import { switcherCompanies } from '../../services/books/views/companies.ts';
 import { importRecord, isKept, importSummary } from '../../services/books/views/record.ts';
 import { deleteOnRequest } from '../../services/intake/importDeletion.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { ofImport } from '../frame/ownership.ts';
+import { ofAnyImport, ofImport } from '../frame/ownership.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The stored imports of a user. */
 export const importsRoutes = routesOf<ImportRoutes>({
   'GET /imports': [compression({ level: 1 }), listImports],
   'GET /imports/firme-switcher': listCompanies,
-  'GET /imports/:id': ofImport((importId) => importRecord(importId)),
-  'DELETE /imports/:id': ofImport(removeImport),
+  'GET /imports/:id': ofAnyImport((importId) => importRecord(importId)),
+  'DELETE /imports/:id': ofAnyImport(removeImport),
   'GET /imports/:id/summary': ofImport((importId) => importSummary(importId)),
 });
 

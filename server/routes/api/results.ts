@@ -5,6 +5,7 @@ import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { resultFragment } from '../../services/corelatii/resultFragment.ts';
 import { compact, resultCounts, resultRows } from '../../services/corelatii/resultViews.ts';
+import { wholeImport } from '../../services/books/views/record.ts';
 import { addEInvoices } from '../../services/intake/efacturaChecks.ts';
 import { checkAgain, countStored } from '../../services/intake/importChecks.ts';
 import { textOf } from '../../utils/records.ts';
@@ -22,6 +23,7 @@ export const resultsRoutes = routesOf<ResultRoutes>({
 });
 
 async function listResults(importId: number, { query }: RequestTo<'GET /imports/:id/verificari'>) {
+  await wholeImport(importId, { checked: true });
   const filters = {
     categorie: textOf(query.categorie),
     status: textOf(query.status),

@@ -24,12 +24,12 @@ export const statementsRoutes = routesOf<StatementRoutes>({
     compression({ level: 1 }),
     failingAs(
       'Bilant Error',
-      ofImport((importId) => analysis(() => generateBilant(importId))),
+      ofImport((importId) => analysis(() => generateBilant(importId)), 'ledger'),
     ),
   ],
   'GET /imports/:id/cash-flow': failingAs(
     'CashFlow Error',
-    ofImport((importId) => analysis(() => generateCashFlow(importId))),
+    ofImport((importId) => analysis(() => generateCashFlow(importId)), 'ledger'),
   ),
   'GET /bilant/template': () => download(TEMPLATE_FILENAME, () => readFile(TEMPLATE_PATH)),
   'GET /imports/:id/bilant/xdp': failingAs('Bilant XDP error', ofImport(sendXdp)),

@@ -7,13 +7,15 @@ import type {
   ListedPartner,
 } from '../../../contract/externalApi.ts';
 import { cuiCanonic } from '../../../contract/companyCodes.ts';
+import { importUnderWay } from '../../../contract/imports.ts';
 import { withWholeFile } from '../../base/documents/wholeFile.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { shareLink } from '../../services/accounts/activeAccounts.ts';
-import { gasesteImportSaft } from '../../services/books/views/closingImport.ts';
+import { gasesteImportSaft, vineImportSaft } from '../../services/books/views/closingImport.ts';
 import { trialBalance } from '../../services/books/views/ledgers.ts';
-import { importRecord, isKept } from '../../services/books/views/record.ts';
+import { importRecord, isKept, wholeImport } from '../../services/books/views/record.ts';
+import { requireVerified } from '../../services/declarations/declarationsAtWork.ts';
 import { findComparison, storedChecks } from '../../services/declarations/storedComparisons.ts';
 import { findDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
 import { listFirms } from '../../services/firms/managedFirms.ts';
@@ -26,17 +28,15 @@ import { withShownTexts } from '../../utils/shownTexts.ts';
 import { failingAs } from '../frame/failures.ts';
 import { idOf, writtenText } from '../frame/fields.ts';
 import { withLongLists } from '../frame/lists.ts';
-import { ofImport } from '../frame/ownership.ts';
+import { ofAnyImport, ofImport } from '../frame/ownership.ts';
 import { largeReply } from '../frame/places.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** What the account has stored. */
 export const recordRoutes = routesOf<ExternalRecordRoutes>({
   'GET /imports': listImports,
-  'GET /imports/:id': ofImport((importId) => importRecord(importId)),
-  'GET /imports/:id/verificari': ofImport((importId) =>
-    withLongLists({}, { verificari: resultsOfImport(importId) }),
-  ),
+  'GET /imports/:id': ofAnyImport((importId) => importRecord(importId)),
+  'GET /imports/:id/verificari': ofImport(listResults),
   'GET /imports/:id/report-links': ofImport(linkReports),
   'GET /imports/:id/balanta': ofImport(showBalance, 'list of accounts'),
   'GET /d394': listDeclarations,
@@ -67,7 +67,13 @@ async function newest<Row>(select: string, from: string, userId: number) {
   return { rows, total: Number(all?.total ?? 0) };
 }
 
+async function listResults(importId: number) {
+  await wholeImport(importId, { checked: true });
+  return withLongLists({}, { verificari: resultsOfImport(importId) });
+}
+
 async function linkReports(importId: number, request: RequestTo<'GET /imports/:id/report-links'>) {
+  await wholeImport(importId, { checked: true });
   const days = 7;
   const link = async (kind: ReportKind) => {
     const token = await shareLink(signedInUser(request).id, 'report', { importId, kind }, days * 86_400);
@@ -116,6 +122,7 @@ async function listDeclarations(request: RequestTo<'GET /d394'>) {
 async function showDeclarationResults(request: RequestTo<'GET /d394/:id/verificari'>) {
   const row = await findDeclaration(idOf(request.params.id) ?? 0, signedInUser(request).id);
   if (!row) throw new Refusal(404, 'Import negăsit');
+  requireVerified(row);
   return withLongLists(
     { tip_declaratie: row.tip_declaratie ?? 'D394' },
     { verificari: resultsOfDeclaration(row.id) },
@@ -139,8 +146,10 @@ async function sendReport(request: RequestTo<'GET /raport-firma'>) {
   if (an === null) throw new Refusal(400, 'Parametrul an este obligatoriu (ex. 2026).');
   const luna = within(query.luna, 1, 12);
   if (luna === null) throw new Refusal(400, 'Parametrul luna este obligatoriu (1-12).');
-  const file = await gasesteImportSaft(signedInUser(request).id, cui, luna, an);
+  const { id: userId } = signedInUser(request);
+  const file = await gasesteImportSaft(userId, cui, luna, an);
   if (!file) {
+    if (await vineImportSaft(userId, cui, luna, an)) throw new Refusal(409, importUnderWay);
     throw new Refusal(
       404,
       `Nu există un SAF-T încărcat pentru CUI ${cui}, perioada ${luna}/${an}. Încărcați declarația (upload/saft sau upload/declaratii) și reîncercați.`,

@@ -3,21 +3,30 @@ import type { Need } from '../../../contract/fileContents.ts';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { madeOfDeclarations } from '../../services/books/views/declaredRows.ts';
-import { importRecord, isKept, madeOfImports } from '../../services/books/views/record.ts';
+import { isKept, madeOfImports, wholeImport } from '../../services/books/views/record.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { idOf } from './fields.ts';
 
 /**
- * The handler of a route over one import, `/imports/:id/…`, which must be the user's own. Where its file does not hold
- * what the route `needs`, the reply says why.
+ * The handler of a route over one import, `/imports/:id/…`, which must be the user's own. While its file is not stored
+ * whole, or where it does not hold what the route `needs`, the reply says so.
  */
 export function ofImport<Asked extends Request<{ id: string }>, Reply>(
   answer: (importId: number, request: Asked) => Reply | Promise<Reply>,
   needs?: Need,
 ) {
+  return ofAnyImport(async (importId, request: Asked) => {
+    await wholeImport(importId, { needs });
+    return answer(importId, request);
+  });
+}
+
+/** The same for the import's own row, which tells how far it has come. */
+export function ofAnyImport<Asked extends Request<{ id: string }>, Reply>(
+  answer: (importId: number, request: Asked) => Reply | Promise<Reply>,
+) {
   return async (request: Asked): Promise<Reply> => {
     const importId = await ownImport(request);
-    if (needs) await importRecord(importId, needs);
     return answer(importId, request);
   };
 }

@@ -10,6 +10,7 @@ import {
   hasFigures,
   companiesOf,
   figuresOfPeriods,
+  isChecked,
   periodsOf,
   type Balances,
   type FirmPeriod,
@@ -88,10 +89,11 @@ function named({ months, imports: [file] }: FirmPeriod): { importId: number; per
   return { importId: file.id, perioada: file.perioada || written.join(' - ') };
 }
 
-/** Of all segments. */
+/** Of all segments, once each of them has been checked. */
 function checkCounts({ imports }: FirmPeriod) {
+  const checked = imports.every(isChecked) ? imports : [];
   const sum = (column: keyof ImportRow & `${string}_count`) =>
-    imports.reduce((total, file) => total + (file[column] || 0), 0);
+    checked.reduce((total, file) => total + (file[column] || 0), 0);
   return { erori: sum('errors_count'), avertismente: sum('warnings_count'), ok: sum('ok_count') };
 }
 

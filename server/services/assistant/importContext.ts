@@ -3,7 +3,7 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { firstFindings } from '../analyses/findings.ts';
-import { chartOfPeriod, periodOfImport, type Account } from '../books/index.ts';
+import { chartOfPeriod, isChecked, periodOfImport, type Account } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { standingOf, vatOf } from './mcp/figures.ts';
@@ -23,6 +23,7 @@ export async function gatherImportContext(importId: number): Promise<string> {
     `${file.period_start}/${file.period_start_year} - ${file.period_end}/${file.period_end_year}`;
   const missing = (file.total_segments ?? 1) - imports.length;
   const lack = lackOf(file, 'ledger');
+  const wereChecked = imports.every(isChecked);
   const compared = imports.flatMap(({ comparison_errors: errors }) => errors ?? []);
   const parts = [
     section('Fișier SAF-T analizat', [
@@ -37,7 +38,7 @@ export async function gatherImportContext(importId: number): Promise<string> {
       `Înregistrări jurnal: ${sumOf(imports, 'total_journal_entries')}`,
       `Facturi: ${sumOf(imports, 'total_invoices')}`,
       `Plăți: ${sumOf(imports, 'total_payments')}`,
-      `Erori detectate: ${sumOf(imports, 'errors_count')}`,
+      `Erori detectate: ${wereChecked ? sumOf(imports, 'errors_count') : 'nu se știe, verificările sunt încă în curs'}`,
       ...(compared.length === 0
         ? []
         : [

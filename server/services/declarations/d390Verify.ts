@@ -21,6 +21,7 @@ import {
   type ViesSupplierCheck,
 } from '../registries/viesApi.ts';
 import { checkedText, NameList } from './checkTexts.ts';
+import { atWorkOn } from './declarationsAtWork.ts';
 import { slicesByPartner, type Operations } from './partnerSlices.ts';
 import { declarationOf, replaceChecks } from './storedChecks.ts';
 
@@ -57,7 +58,11 @@ async function* checkPartners(
 }
 
 /** Asks again about the partners whose last look-up failed. */
-export async function reverifyD390ViesErrors(importId: number): Promise<Omit<ViesReverifyResult, 'history'>> {
+export function reverifyD390ViesErrors(importId: number): Promise<Omit<ViesReverifyResult, 'history'>> {
+  return atWorkOn(importId, () => reverifyErrors(importId));
+}
+
+async function reverifyErrors(importId: number): Promise<Omit<ViesReverifyResult, 'history'>> {
   await declarationOf(importId, 'D390');
   let [checked, resolved] = [0, 0];
   await asLongRun(async () => {

@@ -9,6 +9,7 @@ import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
 import { xmlEvents } from '../../base/files/xmlTree.ts';
 import { addFirmOfFile } from '../firms/firms.ts';
 import { isPdf, xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
+import { atWorkOn } from './declarationsAtWork.ts';
 
 /**
  * What a stored D394 and a stored D390 have in common: a header from the root's attributes and one row
@@ -78,8 +79,10 @@ export async function storeDeclaration(
   alongside?: Alongside,
 ): Promise<DeclarationParseSummary> {
   const store = () => readAndStore(filePath, importId, form, alongside);
-  const { size } = await stat(filePath);
-  return size > (isPdf(filePath) ? largePdf : largeXml) ? largeOnes.use(store) : store();
+  return atWorkOn(importId, async () => {
+    const { size } = await stat(filePath);
+    return size > (isPdf(filePath) ? largePdf : largeXml) ? largeOnes.use(store) : store();
+  });
 }
 
 /** Of a large one all partners are in memory until they are counted: these are stored one after the other. */

@@ -22,6 +22,7 @@ import {
   type Alongside,
   type FiledDeclaration,
 } from './declarationParser.ts';
+import { atWorkOn } from './declarationsAtWork.ts';
 
 /** D394 and D390 declarations that users upload by themselves. */
 
@@ -85,7 +86,7 @@ const running = new Map<number, Promise<DeclarationCheckCounts>>();
 export function verifyDeclaration(declarationId: number): Promise<DeclarationCheckCounts> {
   let run = running.get(declarationId);
   if (!run) {
-    run = verify(declarationId).finally(() => running.delete(declarationId));
+    run = atWorkOn(declarationId, () => verify(declarationId)).finally(() => running.delete(declarationId));
     running.set(declarationId, run);
   }
   return run;

@@ -104,7 +104,7 @@ export async function firmStats(userId: number, id: number | null): Promise<Firm
     [userId],
   );
   const books = imports.filter(isChecked);
-  const latest = books[0] ?? imports[0];
+  const latest = [...books, ...imports].find(({ status }) => status === 'verified');
   const { ok, warnings, errors } = countsOf(imports);
   return {
     firma,

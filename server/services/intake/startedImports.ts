@@ -31,59 +31,84 @@ type Road = keyof typeof roads;
 
 /** Answers with the import's id; the page follows the run on its progress stream. */
 export function startImport(road: Road, job: ImportJob): UploadStarted {
-  const emitter = createProgressEmitter(job.userId);
-  progressEmitters.set(job.importId, emitter);
+  const { send, end } = followed(job);
   const companions = job.companions.map(({ tip, originalName }) => ({ tip, file: originalName }));
   runInBackground(roads[road].tag, async () => {
-    const last = await run(road, job, emitter.send);
+    const last = await run(road, job, { send, withEInvoices: road !== 'local' }).then(
+      (outcome) => done(road, outcome),
+      (error: unknown) => {
+        console.error(`[${roads[road].tag}]`, messageOf(error));
+        return failed(error);
+      },
+    );
     if (road !== 'local') await forgetUploads(job);
-    emitter.send(last);
-    setTimeout(() => progressEmitters.delete(job.importId), 5000).unref();
+    end(last);
   });
   return { importId: job.importId, ...(road === 'multi' && { declaratii: companions }) };
 }
 
-async function run(road: Road, job: ImportJob, send: (event: ProgressEvent) => void): Promise<ProgressEvent> {
-  const { tag, uploaded, imported, verifying } = roads[road];
-  send({ step: 'upload_done', message: uploaded });
-  try {
-    const { declaratii, ...outcome } = await runImport(job, {
-      onProgress: (step, message, news) => send({ step, message, news }),
-      imported,
-      verifying,
-      withEInvoices: road !== 'local',
-      onWait: (place) =>
-        send({
-          step: 'upload_done',
-          message: `${uploaded}. În așteptare, locul ${place} la rând.`,
-          news: { place },
-        }),
-    });
-    const result = { success: true as const, ...outcome, ...(road === 'multi' && { declaratii }) };
-    const message = outcome.warning ? `Procesare completă. ${outcome.warning}` : 'Procesare completă!';
-    return { step: 'done', message, result };
-  } catch (error) {
-    console.error(`[${tag}]`, messageOf(error));
-    return { step: 'error', message: toldMessage(error) || 'Eroare internă', refused: isOwn(error) };
-  }
-}
-
-/** For callers that wait for the end of the run. The uploaded file goes, whatever the outcome. */
+/**
+ * For callers that wait for the end of the run; pages of its account can follow it all the same. The uploaded file
+ * goes, whatever the outcome.
+ */
 export async function importUploaded(
   job: ImportJob,
   { withEInvoices }: { withEInvoices: boolean },
 ): Promise<ImportOutcome> {
+  const { send, end } = followed(job);
+  const running = run('upload', job, { send, withEInvoices });
+  const last = running.then((outcome) => done('upload', outcome), failed);
   try {
-    const outcome = await runImport(job, {
-      onProgress: () => {},
-      imported: '',
-      verifying: '',
-      withEInvoices,
-    });
+    const outcome = await running;
     return { ...outcome, import: { ...outcome.import, file_path: null } };
   } finally {
     await forgetUploads(job);
+    end(await last);
   }
+}
+
+function followed(job: ImportJob) {
+  const emitter = createProgressEmitter(job.userId);
+  progressEmitters.set(job.importId, emitter);
+  return {
+    send: emitter.send,
+    end(last: ProgressEvent): void {
+      emitter.send(last);
+      setTimeout(() => progressEmitters.delete(job.importId), 5000).unref();
+    },
+  };
+}
+
+interface Following {
+  send: (event: ProgressEvent) => void;
+  withEInvoices: boolean;
+}
+
+function run(road: Road, job: ImportJob, { send, withEInvoices }: Following): Promise<ImportOutcome> {
+  const { uploaded, imported, verifying } = roads[road];
+  send({ step: 'upload_done', message: uploaded });
+  return runImport(job, {
+    onProgress: (step, message, news) => send({ step, message, news }),
+    imported,
+    verifying,
+    withEInvoices,
+    onWait: (place) =>
+      send({
+        step: 'upload_done',
+        message: `${uploaded}. În așteptare, locul ${place} la rând.`,
+        news: { place },
+      }),
+  });
+}
+
+function done(road: Road, { declaratii, ...outcome }: ImportOutcome): ProgressEvent {
+  const result = { success: true as const, ...outcome, ...(road === 'multi' && { declaratii }) };
+  const message = outcome.warning ? `Procesare completă. ${outcome.warning}` : 'Procesare completă!';
+  return { step: 'done', message, result };
+}
+
+function failed(error: unknown): ProgressEvent {
+  return { step: 'error', message: toldMessage(error) || 'Eroare internă', refused: isOwn(error) };
 }
 
 async function forgetUploads(job: ImportJob): Promise<void> {

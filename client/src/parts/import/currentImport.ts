@@ -7,6 +7,7 @@ import { authStore } from '../../stores/auth.ts';
 import { keepLastImport, lastImportId, readLastImport } from '../../stores/lastImport.ts';
 import { formatDateTimeRo } from '../../ui/logic/format.ts';
 import { useLoad } from '../../ui/logic/load.ts';
+import { followWork, isUnderWay } from './underWay.ts';
 
 /** The import that the company bar and the tabs speak of: the one on the page, else the one opened last. */
 export function useCurrentImport() {
@@ -17,14 +18,21 @@ export function useCurrentImport() {
   const id = computed(() =>
     auth.isAdmin ? '' : currentImportId(route.path, route.params.id, lastImportId.value),
   );
-  const { data, loading, error, load } = useLoad(readImport);
+  const state = useLoad(readImport);
+  const { data, loading, error, load } = state;
   watch(id, load, { immediate: true });
+  followWork(state, (record) => record !== null && isUnderWay(record));
 
   return {
     id,
     loading,
     /** The record stays in view while the next one loads. */
     record: computed(() => (error.value === null && id.value ? (data.value ?? null) : null)),
+    /** It has gone before its end. */
+    brokeOff: computed(() => {
+      const { value: last } = data;
+      return error.value !== null && !!last && String(last.id) === id.value && isUnderWay(last);
+    }),
   };
 }
 

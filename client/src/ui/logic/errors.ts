@@ -8,3 +8,13 @@ export function apiErrorText(failure: unknown, otherwise?: string): string {
 function read(value: unknown, key: string): unknown {
   return typeof value === 'object' && value !== null ? Reflect.get(value, key) : undefined;
 }
+
+/** A failure that passes by itself. */
+export interface PassingFailure {
+  /** Fulfilled once the same request is worth another try, or when nobody wants it any more. */
+  passed: (isWanted: () => boolean) => Promise<void>;
+}
+
+export function isPassing(failure: unknown): failure is PassingFailure {
+  return typeof read(failure, 'passed') === 'function';
+}

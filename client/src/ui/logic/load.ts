@@ -1,5 +1,5 @@
 import { ref, shallowRef, type Ref, type ShallowRef } from 'vue';
-import { apiErrorText } from './errors.ts';
+import { apiErrorText, isPassing } from './errors.ts';
 import { useLatest } from './latest.ts';
 
 export interface Load<Arguments extends unknown[], Data> {
@@ -12,9 +12,14 @@ export interface Load<Arguments extends unknown[], Data> {
   load: (...parameters: Arguments) => Promise<void>;
   /** The same request again. */
   reload: () => Promise<void>;
+  /** The same, while the reader goes on with what is there. */
+  refresh: () => Promise<void>;
 }
 
-/** One area of a page that shows a reply of the server; `LoadArea` draws its states. */
+/**
+ * One area of a page that shows a reply of the server; `LoadArea` draws its states. What cannot be answered yet is
+ * asked for again by itself, and counts as loading until then.
+ */
 export function useLoad<Arguments extends unknown[], Data>(
   request: (...parameters: Arguments) => Promise<Data>,
 ): Load<Arguments, Data> {
@@ -22,12 +27,16 @@ export function useLoad<Arguments extends unknown[], Data>(
   const loading = ref(true);
   const error = ref<string | null>(null);
   const latest = useLatest();
-  let again: () => Promise<void> = async () => {};
+  let wanted: Arguments | undefined;
 
   async function load(...parameters: Arguments): Promise<void> {
-    again = () => load(...parameters);
-    const isLatest = latest();
+    wanted = parameters;
     loading.value = true;
+    await ask(parameters);
+  }
+
+  async function ask(parameters: Arguments): Promise<void> {
+    const isLatest = latest();
     try {
       const reply = await request(...parameters);
       if (!isLatest()) return;
@@ -35,10 +44,21 @@ export function useLoad<Arguments extends unknown[], Data>(
       error.value = null;
     } catch (failure) {
       if (!isLatest()) return;
+      if (isPassing(failure)) {
+        await failure.passed(isLatest);
+        return isLatest() ? ask(parameters) : undefined;
+      }
       error.value = apiErrorText(failure);
     }
     loading.value = false;
   }
 
-  return { data, loading, error, load, reload: () => again() };
+  return {
+    data,
+    loading,
+    error,
+    load,
+    reload: async () => wanted && load(...wanted),
+    refresh: async () => wanted && ask(wanted),
+  };
 }

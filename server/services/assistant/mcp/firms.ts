@@ -31,9 +31,10 @@ import {
   lackingMonths,
   loadedOf,
   periodsWithin,
+  refuseWhileRead,
+  requireFiles,
   rezolvaImport,
   storedImports,
-  importsOfFirm,
   unknownFirm,
 } from './imports.ts';
 import { accountPrefix, meantBy, nobodyOwes, owedByPartners } from './ledger.ts';
@@ -67,6 +68,7 @@ export const listaFirme = tool({
       ({ cui }) => cui && (scope === null || firmCode(cui) === firmCode(scope)),
     );
     if (files.length === 0) {
+      await refuseWhileRead(userId, scope);
       return scope === null
         ? 'Utilizatorul nu are nicio declarație SAF-T încărcată.'
         : 'Firma acestei chei de acces nu are nicio declarație SAF-T încărcată.';
@@ -319,7 +321,7 @@ export const statisticaUe = tool({
     an: optional(whole('Anul (implicit: anul trimestrului anterior)', 2000)),
   },
   run: async ({ cui, trimestru, an }, { userId }) => {
-    if ((await importsOfFirm(userId, cui)).length === 0) throw new Refusal(404, unknownFirm);
+    await requireFiles(userId, cui);
     const statistics = await computeStatisticaUe(userId, cui, trimestru, an);
     const [first = '', , last = ''] = statistics.months.map(({ month }) => month);
     const { missing } = periodsBetween(await periodsOf(userId, cui, hasDocuments), first, last);

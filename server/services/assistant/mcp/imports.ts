@@ -1,7 +1,7 @@
 import { isDate } from '../../../../contract/calendar.ts';
 import { firmCode } from '../../../../contract/companyCodes.ts';
 import { kindNames, kindOf, lackOf, type Need } from '../../../../contract/fileContents.ts';
-import type { ImportRow } from '../../../../contract/imports.ts';
+import { importUnderWay, type ImportRow } from '../../../../contract/imports.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
@@ -10,6 +10,7 @@ import {
   importAsPeriod,
   isChecked,
   latestPeriod,
+  monthsOf,
   periodOfImport,
   periodsBetween,
   periodsOf,
@@ -82,6 +83,7 @@ async function periodOfFirm({ userId }: Caller, { cui, luna }: Wanted, missing: 
   const periods = await periodsOf(userId, cui);
   const found = luna ? periodWith(periods, luna) : (latestPeriod(periods) ?? periods.at(-1));
   if (found) return found;
+  if (luna) await refuseWhileRead(userId, cui, luna);
   if (luna && periods.length > 0) {
     throw new Refusal(404, `Nicio declarație încărcată nu cuprinde luna ${luna}. ${loadedOf(periods)}`);
   }
@@ -89,7 +91,10 @@ async function periodOfFirm({ userId }: Caller, { cui, luna }: Wanted, missing: 
   const files = await importsOfFirm(userId, cui);
   const books = files.filter((file) => kindOf(file) === 'books');
   const latest = books.findLast(isChecked) ?? books.at(-1) ?? files.at(-1);
-  if (!latest) throw new Refusal(404, missing);
+  if (!latest) {
+    await refuseWhileRead(userId, cui);
+    throw new Refusal(404, missing);
+  }
   return importAsPeriod(latest);
 }
 
@@ -155,6 +160,24 @@ export async function storedImports(userId: number): Promise<ImportRow[]> {
   return withShownTexts(rows, 'company_name');
 }
 
+/** Nobody may say that a file was never sent while it is being read: one of a firm, or of a month of it. */
+export async function refuseWhileRead(userId: number, cui: string | null, luna = ''): Promise<void> {
+  const coming = await getDatabase().all<ImportRow>(
+    `SELECT * FROM imports WHERE user_id = ? AND status = 'processing' AND ${isKept}`,
+    [userId],
+  );
+  const isMeant = (file: ImportRow) =>
+    (cui === null || firmCode(file.cui) === firmCode(cui)) && (luna === '' || monthsOf(file).includes(luna));
+  if (coming.some(isMeant)) throw new Refusal(409, importUnderWay);
+}
+
+/** For tools that look into all files of a firm. */
+export async function requireFiles(userId: number, cui: string): Promise<void> {
+  if ((await importsOfFirm(userId, cui)).length > 0) return;
+  await refuseWhileRead(userId, cui);
+  throw new Refusal(404, unknownFirm);
+}
+
 export async function importsOfFirm(userId: number, cui: string): Promise<ImportRow[]> {
   const code = firmCode(cui);
   if (code === '') return [];
@@ -189,13 +212,18 @@ export function declarationOf({ imports }: FirmPeriod) {
   };
 }
 
-/** How many findings a period has. */
-export const findingsOf = (period: FirmPeriod) => ({
-  erori: sumOf(period.imports, 'errors_count'),
-  ...comparisonErrorsOf(period),
-  avertismente: sumOf(period.imports, 'warnings_count'),
-  ok: sumOf(period.imports, 'ok_count'),
-});
+/** How many findings a period has; before its first checks have ended there would seem to be none. */
+export const findingsOf = (period: FirmPeriod) =>
+  period.imports.every(isChecked)
+    ? {
+        erori: sumOf(period.imports, 'errors_count'),
+        ...comparisonErrorsOf(period),
+        avertismente: sumOf(period.imports, 'warnings_count'),
+        ok: sumOf(period.imports, 'ok_count'),
+      }
+    : { verificari: stillChecked };
+
+export const stillChecked = 'Încă în curs: nu se știe ce erori are. Încearcă din nou peste câteva minute.';
 
 /** What its D300, D390 and D394 say otherwise; nothing where none was compared. */
 export function comparisonErrorsOf({ imports }: FirmPeriod) {

@@ -10,7 +10,6 @@ import { readColumns } from '../../../config/database/columns.ts';
 import { romanianDate } from '../../../utils/clock.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
-import { Refusal } from '../../../utils/refusal.ts';
 import {
   importAsPeriod,
   invoiceTables,
@@ -31,11 +30,11 @@ import { archiveOf, standingOf, type Archive } from '../../efactura/archiveKnowl
 import { connectedFirm, lacksOfArchive } from './archive.ts';
 import {
   headOf,
-  importsOfFirm,
   lackingMonths,
+  refuseWhileRead,
   requireAnswer,
+  requireFiles,
   rezolvaImport,
-  unknownFirm,
   whereRead,
 } from './imports.ts';
 import { meantBy, nobodyOwes, owedByPartners } from './ledger.ts';
@@ -204,11 +203,10 @@ export const reconciliereSpvSaft = tool({
   },
   run: async ({ cui, luna, directie }, { userId }) => {
     const code = cuiCanonic(cui);
-    if ((await importsOfFirm(userId, cui)).length === 0) {
-      throw new Refusal(404, unknownFirm);
-    }
+    await requireFiles(userId, cui);
     const periods = await periodsOf(userId, cui);
     const period = periodWith(periods, luna);
+    if (!period) await refuseWhileRead(userId, cui, luna);
     if (period) requireAnswer([period], 'documents');
     // What arrives late is booked in a later month.
     const imports = period

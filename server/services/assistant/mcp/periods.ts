@@ -6,7 +6,7 @@ import { Refusal } from '../../../utils/refusal.ts';
 import { counted } from '../../corelatii/texts.ts';
 import { archiveOf, coverageStart } from '../../efactura/archiveKnowledge.ts';
 import { firstFindings } from '../../analyses/findings.ts';
-import { figuresOfPeriods, latestPeriod, openBooks, periodsOf } from '../../books/index.ts';
+import { figuresOfPeriods, isChecked, latestPeriod, openBooks, periodsOf } from '../../books/index.ts';
 import { connectedFirm, eInvoicesOnce } from './archive.ts';
 import { standingOf, vatOf } from './figures.ts';
 import {
@@ -16,6 +16,7 @@ import {
   isNamed,
   requireAnswer,
   rezolvaImport,
+  stillChecked,
   whereRead,
   type Wanted,
   unknownFirm,
@@ -229,7 +230,9 @@ export const sumarFirma = tool({
       })),
       ultima_declaratie: {
         perioada: latest.imports[0].perioada,
-        primele_erori: errors.map(({ cod_regula, regula }) => `${cod_regula}: ${regula}`),
+        primele_erori: latest.imports.every(isChecked)
+          ? errors.map(({ cod_regula, regula }) => `${cod_regula}: ${regula}`)
+          : stillChecked,
         ...(lack ? { fara_cifre: lack } : await standingOf(latest)),
       },
       efactura: !isConnected

@@ -12,14 +12,31 @@ export async function gasesteImportSaft(
   luna: number,
   an: number,
 ): Promise<ImportRow | null> {
-  const ofMonth = await getDatabase().all<ImportRow>(
-    `SELECT * FROM imports WHERE user_id = ? AND period_end = ? AND period_end_year = ?
-       AND ${isStored} AND ${isKept} ORDER BY id DESC`,
-    [userId, luna, an],
-  );
-  const files = withShownTexts(ofMonth, 'company_name').filter(
-    (file) => firmCode(file.cui) === firmCode(cui),
-  );
+  const files = await filesOfMonth(userId, cui, { luna, an }, isStored);
   const entered = files.filter(({ total_journal_entries }) => total_journal_entries > 0);
   return [...entered, ...files].find((file) => holds(file, 'ledger')) ?? files[0] ?? null;
+}
+
+/** Whether one of that month is still being read: it is known from the start whose it is. */
+export async function vineImportSaft(
+  userId: number,
+  cui: string,
+  luna: number,
+  an: number,
+): Promise<boolean> {
+  return (await filesOfMonth(userId, cui, { luna, an }, "status = 'processing'")).length > 0;
+}
+
+async function filesOfMonth(
+  userId: number,
+  cui: string,
+  { luna, an }: { luna: number; an: number },
+  condition: string,
+): Promise<ImportRow[]> {
+  const files = await getDatabase().all<ImportRow>(
+    `SELECT * FROM imports WHERE user_id = ? AND period_end = ? AND period_end_year = ?
+       AND ${condition} AND ${isKept} ORDER BY id DESC`,
+    [userId, luna, an],
+  );
+  return withShownTexts(files, 'company_name').filter((file) => firmCode(file.cui) === firmCode(cui));
 }

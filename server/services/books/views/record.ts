@@ -1,5 +1,5 @@
 import { lackOf, type Need } from '../../../../contract/fileContents.ts';
-import type { ImportRow } from '../../../../contract/imports.ts';
+import { tooEarly, type ImportRow } from '../../../../contract/imports.ts';
 import type { CategoryCounts, ImportSummary } from '../../../../contract/importViews.ts';
 import { sourcesIn } from '../../../base/documents/source.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -29,23 +29,21 @@ function refuseLack(row: ImportRow, needs: Need): void {
 }
 
 interface Wanted {
-  /** Before the first checks have ended all would seem in order. */
+  /** What its checks say is told, too. */
   checked?: boolean;
   needs?: Need;
 }
 
-/** The same for what is checked, analysed or taken along: half a file would pass for the books. */
+/** The same for what is shown, checked, analysed or taken along: half a file would pass for the books. */
 export async function wholeImport(
   importId: number,
   { checked = false, needs = 'header' }: Wanted = {},
 ): Promise<ImportRow> {
   const row = await importRecord(importId);
-  const { status, total_accounts, unfinished } = row;
-  if (status === 'processing' || (checked && status === 'imported' && unfinished)) {
-    throw new Refusal(409, 'Importul este încă în lucru. Încercați din nou după ce se încheie.');
-  }
+  const early = tooEarly(row, { checked });
+  if (early) throw new Refusal(409, early);
   // Counted when the last row is stored.
-  if (status === 'error' && total_accounts === 0) {
+  if (row.status === 'error' && row.total_accounts === 0) {
     throw new Refusal(409, 'Fișierul nu a fost importat până la capăt. Încărcați-l din nou.');
   }
   refuseLack(row, needs);

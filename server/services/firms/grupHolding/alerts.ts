@@ -80,7 +80,7 @@ const percent = (value: number) => `${String(value).replace('.', ',')}%`;
 
 function faultyBooks(scores: FirmScore[]): GroupAlert[] {
   return scores.flatMap(({ cui, denumire, erori_verificare, avertismente_verificare }) => {
-    if (erori_verificare === 0) return [];
+    if (!erori_verificare || avertismente_verificare === null) return [];
     const errors = counted(erori_verificare, 'eroare', 'erori');
     const warnings = counted(avertismente_verificare, 'avertisment', 'avertismente');
     return {

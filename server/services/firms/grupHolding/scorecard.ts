@@ -1,6 +1,6 @@
 import type { FirmScore, GroupSheet } from '../../../../contract/groups.ts';
-import { round2 } from '../../../utils/money.ts';
-import type { FirmPeriod, PeriodFigures } from '../../books/index.ts';
+import { round2, sumOf } from '../../../utils/money.ts';
+import { isChecked, type FirmPeriod, type PeriodFigures } from '../../books/index.ts';
 import { amountOf, type SheetAccount } from '../../statements/balanceSheet.ts';
 import { latestOf, type MemberWithBooks } from './members.ts';
 
@@ -31,6 +31,7 @@ export function scoreOf(member: MemberWithBooks, figures: ScoredFigures, sheet: 
   const months = held.reduce((total, period) => total + period.months.length, 0);
   const days = Math.max(1, months) * 30;
   const files = held.flatMap(({ imports }) => imports);
+  const wereChecked = files.every(isChecked);
   const errorsOf = ({ errors_count }: (typeof files)[number]) => errors_count ?? 0;
 
   return {
@@ -72,8 +73,8 @@ export function scoreOf(member: MemberWithBooks, figures: ScoredFigures, sheet: 
     imprumuturi_afiliati_dat: owes('451', '455'),
     imprumuturi_afiliati_acordat: has('451', '461'),
     dividende_de_plata: owes('457'),
-    erori_verificare: files.reduce((total, file) => total + errorsOf(file), 0),
-    avertismente_verificare: files.reduce((total, { warnings_count }) => total + (warnings_count ?? 0), 0),
+    erori_verificare: wereChecked ? sumOf(files, 'errors_count') : null,
+    avertismente_verificare: wereChecked ? sumOf(files, 'warnings_count') : null,
   };
 }
 
