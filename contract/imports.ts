@@ -63,6 +63,11 @@ export function tooEarly(
   return checked && status === 'imported' && unfinished ? checksUnderWay : null;
 }
 
+/** A stop has cut off its reading: nothing of the file is left. The last row that is stored counts them all. */
+export function wasCutOff({ status, total_accounts }: Pick<ImportRow, 'status' | 'total_accounts'>): boolean {
+  return status === 'error' && total_accounts === 0;
+}
+
 /** Texts of an audit file that should be amounts. They count as far as they begin with a number. */
 export interface UnreadAmounts {
   count: number;

@@ -30,7 +30,9 @@ export function readImportRecord(id: string): Promise<ImportRow> {
 export const goneImports = shallowReactive(new Set<string>());
 
 apiHttp.interceptors.response.use(undefined, (failure: unknown) => {
-  const id = axios.isAxiosError(failure) && /^\/imports\/(\d+)/.exec(failure.config?.url ?? '')?.[1];
+  const id =
+    axios.isAxiosError(failure) &&
+    /^\/(?:imports|declaratii\/comparisons)\/(\d+)/.exec(failure.config?.url ?? '')?.[1];
   if (!id) return Promise.reject(failure);
   const text = apiErrorText(failure);
   if (text === 'Import negăsit') goneImports.add(id);

@@ -133,6 +133,7 @@ const isLarge = (file: Express.Multer.File) => file.size > (isPdf(file) ? 2_000_
 
 async function listComparisons(request: RequestTo<'GET /declaratii/comparisons/:importId'>) {
   const importId = await ownImport(request, request.params.importId);
+  await wholeImport(importId);
   return comparisonsOf(importId);
 }
 

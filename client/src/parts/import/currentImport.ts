@@ -1,8 +1,8 @@
 import { computed, watch } from 'vue';
 import { useRoute } from 'vue-router';
 import { partName, type FilePart } from '../../../../contract/fileContents.ts';
-import type { ImportRow } from '../../../../contract/imports.ts';
-import { isGone, readImportRecord } from '../../api/importRecord.ts';
+import { wasCutOff, type ImportRow } from '../../../../contract/imports.ts';
+import { goneImports, isGone, readImportRecord } from '../../api/importRecord.ts';
 import { authStore } from '../../stores/auth.ts';
 import { keepLastImport, lastImportId, readLastImport } from '../../stores/lastImport.ts';
 import { formatDateTimeRo } from '../../ui/logic/format.ts';
@@ -28,13 +28,18 @@ export function useCurrentImport() {
     loading,
     /** The record stays in view while the next one loads. */
     record: computed(() => (error.value === null && id.value ? (data.value ?? null) : null)),
-    /** It has gone before its end. */
-    brokeOff: computed(() => {
+    /** Why no page of it has anything to show. */
+    absence: computed((): Absence | null => {
       const { value: last } = data;
-      return error.value !== null && !!last && String(last.id) === id.value && isUnderWay(last);
+      const record = last && String(last.id) === id.value ? last : null;
+      if (goneImports.has(id.value)) return record && isUnderWay(record) ? 'failed' : 'gone';
+      return record && wasCutOff(record) ? 'cut off' : null;
     }),
   };
 }
+
+/** Deleted or replaced; given up before its end; or left without its rows by a stop of the server. */
+export type Absence = 'gone' | 'failed' | 'cut off';
 
 export type CurrentImport = ReturnType<typeof useCurrentImport>;
 

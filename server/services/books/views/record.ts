@@ -1,5 +1,5 @@
 import { lackOf, type Need } from '../../../../contract/fileContents.ts';
-import { tooEarly, type ImportRow } from '../../../../contract/imports.ts';
+import { tooEarly, wasCutOff, type ImportRow } from '../../../../contract/imports.ts';
 import type { CategoryCounts, ImportSummary } from '../../../../contract/importViews.ts';
 import { sourcesIn } from '../../../base/documents/source.ts';
 import { getDatabase } from '../../../config/database.ts';
@@ -42,8 +42,7 @@ export async function wholeImport(
   const row = await importRecord(importId);
   const early = tooEarly(row, { checked });
   if (early) throw new Refusal(409, early);
-  // Counted when the last row is stored.
-  if (row.status === 'error' && row.total_accounts === 0) {
+  if (wasCutOff(row)) {
     throw new Refusal(409, 'Fișierul nu a fost importat până la capăt. Încărcați-l din nou.');
   }
   refuseLack(row, needs);

@@ -1,0 +1,118 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { runAllVerifications } from '../../server/services/corelatii/index.ts';
+import { auditFile } from '../fixtures/auditFile.ts';
+import { importFixture } from '../fixtures/importFixture.ts';
+import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
+import { person } from '../setup/person.ts';
+import { startTestServer } from '../setup/server.ts';
+
+const visit = useBrowser();
+let base: string;
+
+beforeAll(async () => {
+  ({ base } = await startTestServer());
+});
+
+afterAll(closeDatabase);
+
+/** Every page that looks again does so within this time. */
+const lookAgain = (page: Page) => page.clock.runFor(10_000);
+
+test('a page that is open while its import is read, checked and ended gets the whole by itself', async () => {
+  const { userId, browser } = await person(base);
+  const db = getDatabase();
+  const { importId } = await importFixture(db, auditFile(), { userId });
+  await runAllVerifications(importId);
+  const become = (state: string) => db.run(`UPDATE imports SET ${state} WHERE id = ?`, [importId]);
+  await become("status = 'processing', unfinished = 'run'");
+
+  const open = async (path: string) => {
+    const { page } = await visit(browser);
+    await page.clock.install();
+    await page.goto(`${base}/app/import/${importId}${path}`);
+    return page;
+  };
+  const [statement, results, journal, list] = await Promise.all(
+    ['/cash-flow', '/verificari?status=avertisment', '/jurnal', '/../../dashboard-saft'].map(open),
+  );
+  if (!statement || !results || !journal || !list) throw new Error('A page is missing');
+  for (const page of [statement, results, journal]) {
+    await page.getByText('Importul este încă în lucru').waitFor();
+    await page.getByText('Exemplu SRL ·').waitFor();
+    expect(
+      await page
+        .locator('main')
+        .getByText(/\d,\d\d/)
+        .count(),
+    ).toBe(0);
+  }
+  expect(await statement.getByRole('link', { name: 'Vezi progresul' }).getAttribute('href')).toBe(
+    `/app/upload?import=${importId}`,
+  );
+  await list.getByText('în lucru').waitFor();
+  await lookAt(statement, 'import-in-lucru');
+  await lookAt(list, 'importuri-in-lucru');
+  const phone = await visit({ ...browser, ...narrow });
+  await phone.page.goto(`${base}/app/import/${importId}`);
+  await phone.page.getByText('Importul este încă în lucru').waitFor();
+  await lookAt(phone.page, 'import-in-lucru-ingust');
+
+  await become("status = 'imported'");
+  await Promise.all([statement, results, journal, list].map(lookAgain));
+  await statement.getByText('Sinteza fluxurilor de numerar').waitFor();
+  await journal.getByRole('heading', { name: 'Jurnal (pagina 1 / 1)' }).waitFor();
+  await results.getByText('Verificările sunt încă în curs').waitFor();
+  expect(await results.locator('main table').count()).toBe(0);
+  await list.getByText('se verifică').waitFor();
+  await lookAt(results, 'import-in-verificare');
+
+  // What its reader has opened stays open until the end, and after it.
+  await journal.getByPlaceholder('Caută...').fill('neapăsat');
+  await become("status = 'verified'");
+  await Promise.all([statement, results, journal, list].map(lookAgain));
+  const shown = results.getByRole('region').locator('tbody tr');
+  await shown.first().waitFor();
+  await results.getByText('Importul se încheie').waitFor();
+  await db.run(
+    `INSERT INTO declaration_comparisons (user_id, import_id, declaration_type, results, created_at, error_count)
+     VALUES (?, ?, 'D300', '[]', '2025-04-10 08:00:00', 3)`,
+    [userId, importId],
+  );
+  await become('unfinished = NULL, file_path = NULL');
+  await Promise.all([statement, results, journal, list].map(lookAgain));
+  await results.getByRole('tab', { name: /Corelații Declarații/ }).waitFor();
+  for (const page of [statement, results, journal]) {
+    await page.getByText('Importul se încheie').waitFor({ state: 'detached' });
+  }
+  expect(results.url()).toContain('status=avertisment');
+  expect(await journal.getByPlaceholder('Caută...').inputValue()).toBe('neapăsat');
+  await list.getByText('verificat').waitFor();
+});
+
+test('a page whose import fails meanwhile says what to do', async () => {
+  const { userId, browser } = await person(base);
+  const db = getDatabase();
+  const { importId } = await importFixture(db, auditFile(), { userId });
+  await db.run("UPDATE imports SET status = 'processing', unfinished = 'run' WHERE id = ?", [importId]);
+  const { page } = await visit(browser);
+  await page.clock.install();
+  await page.goto(`${base}/app/import/${importId}/balanta`);
+  await page.getByText('Importul este încă în lucru').waitFor();
+  await db.run('DELETE FROM imports WHERE id = ?', [importId]);
+  await lookAgain(page);
+  await page.getByText('Importul nu s-a încheiat').waitFor();
+  await lookAt(page, 'import-esuat');
+});
+
+test('one that a stop has cut off names itself', async () => {
+  const { userId, browser } = await person(base);
+  const db = getDatabase();
+  const { importId } = await importFixture(db, auditFile(), { userId });
+  await db.run("UPDATE imports SET status = 'error', total_accounts = 0 WHERE id = ?", [importId]);
+  const { page } = await visit(browser);
+  await page.goto(`${base}/app/import/${importId}/bilant-contabil`);
+  await page.getByText('Importul s-a întrerupt').waitFor();
+  await lookAt(page, 'import-intrerupt-gol');
+});
