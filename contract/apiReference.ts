@@ -16,24 +16,28 @@ export const apiRoutes: ApiRoute[] = [
   {
     method: 'GET',
     path: '/api/v1/imports',
-    text: 'Listare importuri SAF-T: cele mai noi 100, iar total spune câte sunt în cont',
+    text: 'Listare importuri SAF-T: cele mai noi 100, iar total spune câte sunt în cont. Un import are status processing cât timp este citit, imported cât este verificat, apoi verified; numărul erorilor se știe abia atunci',
   },
   { method: 'GET', path: '/api/v1/imports/:id', text: 'Detalii import SAF-T' },
   {
     method: 'GET',
     path: '/api/v1/imports/:id/verificari',
-    text: 'Rezultate verificări pentru un import',
+    text: 'Rezultate verificări pentru un import. Până când se încheie verificările, răspunsul este 409',
   },
-  { method: 'GET', path: '/api/v1/imports/:id/balanta', text: 'Balanța de verificare (conturi)' },
+  {
+    method: 'GET',
+    path: '/api/v1/imports/:id/balanta',
+    text: 'Balanța de verificare (conturi). Cât timp fișierul este citit, răspunsul este 409',
+  },
   {
     method: 'GET',
     path: '/api/v1/imports/:id/report-links',
-    text: 'Linkuri semnate, valabile 7 zile sau până la schimbarea parolei contului, către rapoartele PDF ale importului (raport SAF-T, rezultatele verificărilor, raport de audit). Se deschid în browser fără cheie.',
+    text: 'Linkuri semnate, valabile 7 zile sau până la schimbarea parolei contului, către rapoartele PDF ale importului (raport SAF-T, rezultatele verificărilor, raport de audit). Se deschid în browser fără cheie. Până când se încheie verificările, răspunsul este 409.',
   },
   {
     method: 'GET',
     path: '/api/v1/raport-firma?cui=…&an=…&luna=…',
-    text: 'Raportul SAF-T al firmei pentru administrator (cifră de afaceri, EBITDA, taxe și salarii de plată, numerar, clienți și furnizori, dividende), ca PDF în câmpul pdf_base64. Se face din fișierul SAF-T încărcat care se încheie în luna cerută; dacă nu există, răspunsul este 404 și spune de ce.',
+    text: 'Raportul SAF-T al firmei pentru administrator (cifră de afaceri, EBITDA, taxe și salarii de plată, numerar, clienți și furnizori, dividende), ca PDF în câmpul pdf_base64. Se face din fișierul SAF-T încărcat care se încheie în luna cerută; dacă nu există, răspunsul este 404 și spune de ce, iar cât timp este citit, 409.',
   },
   {
     method: 'GET',
@@ -43,7 +47,7 @@ export const apiRoutes: ApiRoute[] = [
   {
     method: 'GET',
     path: '/api/v1/d394/:id/verificari',
-    text: 'Rezultatele verificărilor unui import D394/D390',
+    text: 'Rezultatele verificărilor unui import D394/D390. Dacă nu are status verified, răspunsul este 409 și spune ce este de făcut',
   },
   { method: 'GET', path: '/api/v1/firme', text: 'Listare firme gestionate' },
   {

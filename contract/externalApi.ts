@@ -278,7 +278,9 @@ export interface JobDocument {
 export interface JobReport {
   job_id: string;
   status: 'finalizat';
-  rapoarte: (Omit<CompanyResult, 'documente' | 'detalii_la' | 'verificari'> & {
+  rapoarte: (Omit<CompanyResult, 'documente' | 'detalii_la' | 'verificari' | 'avertisment'> & {
+    /** Names the files that could not be checked, too. */
+    avertisment?: string;
     sumar: ResultCounts;
     verificari: ReportedCheck[];
   })[];

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -40,22 +40,48 @@ beforeAll(async () => {
   Object.assign(settings, { publicBaseUrl: base, appUrl: base });
   userId = await createUser(getDatabase());
   program = await programOf(userId, () => base);
-  for (const [name, content] of Object.entries(files)) writeFileSync(join(testFolder, name), content);
 });
 afterAll(() => Promise.all([anaf.close(), register.close(), closeDatabase()]));
 
 it('has examples that run as they stand', { timeout: 180_000 }, async () => {
-  const outputs = (await runExamples(base, program.key)).map(({ stdout }) => stdout);
-  expect(outputs).toEqual([
+  const outputs = await runExamples(base, program.key);
+  expect(outputs.map(({ stdout }) => stdout)).toEqual([
     '{"total":0,"imports":[]}',
     expect.stringMatching(/^\{"job_id".*"rapoarte":.*"sursa":"D300 ↔ SAF-T"/) as string,
-    expect.stringMatching(
-      /^saft\.xml acceptat \nd300\.xml acceptat \nd394\.xml acceptat \n.* \d+ erori http.*\/raport\n$/,
-    ) as string,
+    expect.stringMatching(/^.* SRL: \d+ erori, http.*\/raport\n$/) as string,
     expect.stringMatching(/^.* SRL: \d+ erori, http.*\/raport\n$/) as string,
     expect.stringMatching(/^\d+ erori: http.*\/pdf\?token=/) as string,
   ]);
+  expect(outputs.map(({ code }) => code)).toEqual([0, 0, 0, 0, 0]);
 });
+
+it.each([
+  {
+    fault: 'breaks off',
+    saft: files['saft.xml'].slice(0, -400),
+    reason: /saft\.xml.*incomplet/,
+    said: /: verificare incompletă|"finalizat_cu_erori"/,
+  },
+  {
+    fault: 'is something else',
+    saft: '<factura/>',
+    reason: /saft\.xml.*Fișier nerecunoscut/,
+    said: /: \d+ erori|"finalizat"/,
+  },
+])(
+  'has examples that name a file that $fault, and end with a failure',
+  { timeout: 180_000 },
+  async ({ saft, reason, said }) => {
+    const other = await programOf(await createUser(getDatabase()), () => base);
+    const [, ...outputs] = await runExamples(base, other.key, { ...files, 'saft.xml': saft });
+    const verified = outputs.pop();
+    expect(outputs).toHaveLength(3);
+    for (const { code, stdout, stderr } of outputs) {
+      expect([code, stdout, stderr]).toEqual([1, expect.stringMatching(said), expect.stringMatching(reason)]);
+    }
+    expect(verified).toMatchObject({ code: 1, stdout: '', stderr: expect.stringMatching(/ /) as string });
+  },
+);
 
 it('has examples that tell of a refusal, and wait after too many requests', { timeout: 60_000 }, async () => {
   // As the limit of all requests is told.
@@ -75,11 +101,19 @@ it('has examples that tell of a refusal, and wait after too many requests', { ti
   expect([batches.length, asked]).toEqual([4, 8]);
 });
 
-/** One after the other; a minute takes a second. */
-async function runExamples(address: string, key: string) {
+interface Ended {
+  code: number;
+  stdout: string;
+  stderr: string;
+}
+
+/** One after the other, beside the files that they send; a minute takes a second. */
+async function runExamples(address: string, key: string, sent: Record<string, string> = files) {
+  const cwd = mkdtempSync(join(testFolder, 'exemple-'));
+  for (const [name, content] of Object.entries(sent)) writeFileSync(join(cwd, name), content);
   const page = await (await fetch(`${base}/documentatie-api`)).text();
   const examples = [...page.matchAll(/<pre data-example="(\w+)"[^>]*>([^]*?)<\/pre>/g)];
-  const outputs: { stdout: string; stderr: string }[] = [];
+  const outputs: Ended[] = [];
   for (const [, language = '', html = ''] of examples) {
     const code = decodeXmlReferences(html)
       .replaceAll('https://corvanta.ro', address)
@@ -91,13 +125,10 @@ async function runExamples(address: string, key: string) {
       python: ['python3', 'example.py'],
       php: ['php', 'example.php'],
     }[language]!;
-    writeFileSync(join(testFolder, file!), code);
+    writeFileSync(join(cwd, file!), code);
     // Whoever was refused ends with a code of its own, and has said why.
-    outputs.push(
-      await promisify(execFile)(command!, [file!], { cwd: testFolder }).catch(
-        (ended: { stdout: string; stderr: string }) => ended,
-      ),
-    );
+    const ended = promisify(execFile)(command!, [file!], { cwd }).then((output) => ({ code: 0, ...output }));
+    outputs.push(await ended.catch((failed: Ended) => failed));
   }
   return outputs;
 }

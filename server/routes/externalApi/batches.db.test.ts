@@ -73,7 +73,10 @@ it('checks a month of two firms, tells which file was broken, and hands out link
   ]);
   expect(checks.filter((check) => check.status === 'eroare')).toHaveLength(ofAlfa?.verificari.erori ?? -1);
   const whole = await program.ask(`/api/v1/job/${String(body.job_id)}/raport`);
-  expect((whole.body as unknown as JobReport).rapoarte.map(({ cui }) => cui)).toEqual([alfa, beta]);
+  expect((whole.body as unknown as JobReport).rapoarte).toMatchObject([
+    { cui: alfa },
+    { cui: beta, avertisment: expect.stringContaining('Neverificat: beta-d394.xml (') as string },
+  ]);
 
   const links = (await program.ask(`/api/v1/imports/${saft}/report-links`)).body;
   for (const name of ['raport_saft_pdf', 'verificari_pdf', 'raport_audit_pdf']) {

@@ -78,6 +78,62 @@ it('stores one audit file and shows what was found in it', async () => {
   }
 });
 
+it('answers nothing of an import before it is read, and none of its results before it is checked', async () => {
+  const { body } = await program.send('/api/v1/upload/saft', 'file', march);
+  const { id } = body.import as { id: number };
+  const whole = [`/imports/${id}/balanta`, `/raport-firma?cui=${cui}&an=2025&luna=3`];
+  const checked = [`/imports/${id}/verificari`, `/imports/${id}/report-links`];
+  const answers = async (state: string, paths: string[]) => {
+    await getDatabase().run(`UPDATE imports SET ${state} WHERE id = ?`, [id]);
+    const replies = await Promise.all(paths.map((path) => program.ask(`/api/v1${path}`)));
+    return [...new Set(replies.map((reply) => `${reply.status} ${String(reply.body.error ?? '')}`))];
+  };
+  expect(await answers("status = 'processing', unfinished = 'run'", [...whole, ...checked])).toEqual([
+    '409 Importul este încă în lucru. Încercați din nou după ce se încheie.',
+  ]);
+  expect(await answers("status = 'imported'", checked)).toEqual([
+    '409 Verificările importului sunt încă în curs. Încercați din nou după ce se încheie.',
+  ]);
+  expect(await answers("status = 'imported'", [...whole, `/imports/${id}`])).toEqual(['200 ']);
+  expect(await answers("status = 'error', total_accounts = 0", [whole[0] ?? '', ...checked])).toEqual([
+    '409 Fișierul nu a fost importat până la capăt. Încărcați-l din nou.',
+  ]);
+});
+
+it('shows the results of a declaration once there are all, and says what to do where they will not come', async () => {
+  const anaf = await startAnaf();
+  settings.outside.anaf = anaf.url;
+  anaf.fault = 'held';
+  const newest = async () =>
+    ((await program.ask('/api/v1/d394')).body.imports as { id: number }[]).find(Boolean)?.id ?? 0;
+  const results = async () => program.ask(`/api/v1/d394/${await newest()}/verificari`);
+  try {
+    const sent = program.send('/api/v1/upload/d394', 'file', { name: 'd394.xml', content: d394() });
+    await expect.poll(() => anaf.asked.length).toBeGreaterThan(0);
+    expect(await results()).toEqual({
+      status: 409,
+      body: { error: 'Declarația este încă în lucru. Încercați din nou după ce se încheie.' },
+    });
+    anaf.release();
+    await sent;
+    expect(await results()).toMatchObject({ status: 200, body: { tip_declaratie: 'D394' } });
+  } finally {
+    settings.outside.anaf = '';
+    await anaf.close();
+  }
+  for (const [status, advice] of [
+    ['imported', 'Rulați-o din nou'],
+    ['processing', 'Trimiteți-l din nou.'],
+    ['error', 'Trimiteți-l din nou.'],
+  ] as const) {
+    await getDatabase().run('UPDATE d394_imports SET status = ? WHERE id = ?', [status, await newest()]);
+    expect(await results()).toEqual({
+      status: 409,
+      body: { error: expect.stringContaining(advice) as string },
+    });
+  }
+});
+
 it('answers a wrong file or address as such, which nobody should try again', async () => {
   for (const content of ['', '<factura/>', march.content.slice(0, 5000)]) {
     const wrong = await program.send('/api/v1/upload/saft', 'file', { name: 'saft.xml', content });

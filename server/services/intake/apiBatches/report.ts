@@ -23,8 +23,16 @@ export async function reportsOf(job: Job, cui: string) {
     (company) => !cui || cuiCanonic(company.cui) === cuiCanonic(cui),
   );
   return companies.map((company) => {
-    const { documente, detalii_la, verificari: sumar, ...head } = company;
-    return [{ ...head, sumar }, { verificari: checksOf(job.user_id, company) }] as const;
+    const { documente, detalii_la, verificari: sumar, avertisment: gone, ...head } = company;
+    // Of these the list has nothing, as if nothing were wrong with them.
+    const unchecked = Object.values(documente).flatMap(({ fisier, eroare }) =>
+      eroare ? [`Neverificat: ${fisier} (${eroare})`] : [],
+    );
+    const avertisment = [...unchecked, gone].filter(Boolean).join(' ');
+    return [
+      { ...head, ...(avertisment && { avertisment }), sumar },
+      { verificari: checksOf(job.user_id, company) },
+    ] as const;
   });
 }
 
