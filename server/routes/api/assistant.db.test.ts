@@ -238,6 +238,12 @@ it('sends the conversation with what it is about, of the caller’s own imports 
   expect(system?.content).toMatch(/\n- \*\*[^*]+\*\*: 0 erori, \d+ avertismente, \d+ ok\n/);
   expect(system?.content).toMatch(/\n- Clasa 4: SD [\d.]+ RON \/ SC [\d.]+ RON\n/);
   expect(system?.content).toMatch(/\n\n---\n\nx{3000}$/);
+  await getDatabase().run("UPDATE imports SET status = 'processing' WHERE id = ?", [importId]);
+  await chat(ask, { ...question, importId });
+  const half = ai.asked.at(-1)?.json.messages as { content: string }[];
+  expect(half[0]?.content).toMatch(
+    /\n\n---\n\nFișierul SAF-T al firmei Alfa & Beta SRL este încă citit: [^\n]*$/,
+  );
 
   const stranger = await personWith({ anthropicKey: key });
   for (const [body, status, error] of [

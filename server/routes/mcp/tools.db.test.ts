@@ -316,3 +316,40 @@ test('a registry that is silent never reads as "no problem"', async () => {
     expect([name, isError, text]).toEqual([name, true, expect.stringContaining('Încearcă mai târziu.')]);
   }
 });
+
+test('nobody hears that nothing is wrong, or that nothing was sent, while a file is checked or read', async () => {
+  const db = getDatabase();
+  const { userId: other, importId } = await importFixture(db, soundFile('trading', '2025-09'));
+  const { current } = await connectClients(base, await makeApiKey(other));
+  const become = (state: string) => db.run(`UPDATE imports SET ${state} WHERE id = ?`, [importId]);
+  await become("status = 'imported', unfinished = 'run'");
+  const stillChecked = expect.stringContaining('Încă în curs') as string;
+  const summary = await ask('sumar_firma', { cui }, current);
+  expect(summary).toMatchObject({
+    declaratii_recente: [{ import_id: importId, verificari: stillChecked }],
+    ultima_declaratie: { primele_erori: stillChecked, rulaje: { venituri: now.revenues } },
+  });
+  expect(JSON.stringify(summary)).not.toContain('"erori":0');
+  expect(await ask('lista_firme', {}, current)).toMatchObject([
+    { ultima_declaratie: { verificari: stillChecked } },
+  ]);
+  expect((await callTool(current, 'verificari_firma', { cui })).text).toContain(
+    'Verificările importului sunt',
+  );
+
+  await become("status = 'processing'");
+  for (const [name, input] of [
+    ['lista_firme', {}],
+    ['sumar_firma', { cui }],
+    ['balanta_firma', { cui, luna: '2025-09' }],
+    ['statistica_ue', { cui }],
+    ['reconciliere_spv_saft', { cui, luna: '2025-09' }],
+  ] as const) {
+    const { isError, text } = await callTool(current, name, input);
+    expect([name, isError, text]).toEqual([
+      name,
+      true,
+      expect.stringContaining('Importul este încă în lucru'),
+    ]);
+  }
+});

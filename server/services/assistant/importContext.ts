@@ -1,5 +1,5 @@
 import { holds, lackOf } from '../../../contract/fileContents.ts';
-import type { ImportRow } from '../../../contract/imports.ts';
+import { wasCutOff, type ImportRow } from '../../../contract/imports.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { firstFindings } from '../analyses/findings.ts';
@@ -9,12 +9,15 @@ import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { standingOf, vatOf } from './mcp/figures.ts';
 
 /**
- * An import in a few lines of Markdown, with the other segments of its file; empty when there is none, or not all of it
- * yet. About its VAT and how the firm stands it says what AI clients are told.
+ * An import in a few lines of Markdown, with the other segments of its file; empty when there is none. About its VAT and how the firm stands it says what AI clients are told.
  */
 export async function gatherImportContext(importId: number): Promise<string> {
   const file = await findImport(importId);
-  if (!file || file.status === 'processing') return '';
+  if (!file) return '';
+  if (file.status === 'processing' || wasCutOff(file)) {
+    const state = wasCutOff(file) ? 'nu a fost citit până la capăt' : 'este încă citit';
+    return `Fișierul SAF-T al firmei ${file.company_name ?? 'alese'} ${state}: cifrele și erorile lui nu se știu.`;
+  }
   const period = await periodOfImport(file);
   const { imports } = period;
   const accounts = await chartOfPeriod(period);
