@@ -104,7 +104,7 @@ export async function firmStats(userId: number, id: number | null): Promise<Firm
     [userId],
   );
   const books = imports.filter(isChecked);
-  const latest = [...books, ...imports].find(({ status }) => status === 'verified');
+  const latest = [...books, ...imports].find((file) => conformRate([file]) !== null);
   const { ok, warnings, errors } = countsOf(imports);
   return {
     firma,
