@@ -1,11 +1,15 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { importPlaces } from '../../server/base/work/background.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
+import { settings } from '../../server/config/settings.ts';
 import { runAllVerifications } from '../../server/services/corelatii/index.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
+import { startAnaf } from '../peers/anaf.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
+import { programOf } from '../setup/program.ts';
 import { startTestServer } from '../setup/server.ts';
 
 const visit = useBrowser();
@@ -89,6 +93,51 @@ test('a page that is open while its import is read, checked and ended gets the w
   expect(results.url()).toContain('status=avertisment');
   expect(await journal.getByPlaceholder('Caută...').inputValue()).toBe('neapăsat');
   await list.getByText('verificat').waitFor();
+});
+
+test('what a program sends is followed from its place in the queue to the results', async () => {
+  const { userId, browser } = await person(base);
+  const program = await programOf(userId, () => base);
+  const anaf = await startAnaf();
+  settings.outside.anaf = anaf.url;
+  anaf.fault = 'held';
+  let release = () => {};
+  const held = new Promise<void>((resolve) => (release = resolve));
+  const holders = [importPlaces.use(() => held), importPlaces.use(() => held)];
+  const sent = program.send('/api/v1/upload/saft', 'file', {
+    name: 'martie.xml',
+    content: auditFile().xml(),
+  });
+  try {
+    const { page } = await visit(browser);
+    await page.clock.install();
+    const list = async () => (await program.ask('/api/v1/imports')).body.imports as { id: number }[];
+    await expect.poll(async () => (await list()).length).toBe(1);
+    await page.goto(`${base}/app/dashboard-saft`);
+    await page.getByRole('link', { name: 'Sumar' }).click();
+    await page.getByText('Importul este încă în lucru').waitFor();
+    await page.getByRole('link', { name: 'Vezi progresul' }).click();
+    await page.getByText('În așteptare, locul 1 la rând.').waitFor();
+    await page.goBack();
+    await page.getByText('Importul este încă în lucru').waitFor();
+
+    release();
+    await expect.poll(() => anaf.asked.length).toBeGreaterThan(0);
+    await lookAgain(page);
+    await page.getByText('Verificările sunt încă în curs').waitFor();
+    await page.getByText('Totaluri Balanță').waitFor();
+    await lookAt(page, 'sumar-in-verificare');
+    anaf.release();
+    await sent;
+    await lookAgain(page);
+    await page.getByRole('link', { name: /^Balanță \d+ OK/ }).waitFor();
+    expect(await page.getByText('Verificările sunt încă în curs').count()).toBe(0);
+  } finally {
+    settings.outside.anaf = '';
+    release();
+    await anaf.close();
+    await Promise.all([...holders, sent]);
+  }
 });
 
 test('a page whose import fails meanwhile says what to do', async () => {

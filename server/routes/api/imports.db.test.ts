@@ -18,6 +18,7 @@ import type {
   TransactionLine,
   TrialBalanceAccount,
 } from '../../../contract/importViews.ts';
+import { importUnderWay } from '../../../contract/imports.ts';
 import type { ResultStatus } from '../../../contract/results.ts';
 import { auditFile, credit, debit, emptyBooks } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
@@ -639,6 +640,31 @@ it('is not verified again before its file is stored whole', async () => {
     const { status: code } = await ask('POST', `/api/imports/${lastInsertRowid}/reverify`, { token: owner });
     expect(code).toBe(409);
   }
+});
+
+it('shows no part of a file that is still being read', async () => {
+  const { importId: id } = await importFixture(db, auditFile(), { userId: ownerId });
+  await db.run("UPDATE imports SET status = 'processing', unfinished = 'run' WHERE id = ?", [id]);
+  const paths = [
+    ...['summary', 'verificari', 'conturi', 'fisa-cont/5121', 'jurnal', 'jurnal-lines', 'jurnal/1/lines'],
+    ...[
+      'transactions-by-date/2025-03-31',
+      'tax-breakdown',
+      'facturi',
+      'facturi/1/lines',
+      'plati',
+      'furnizori',
+    ],
+    ...['clienti', 'furnizori-raport', 'clienti-raport', 'furnizori/1/detalii', 'payment-details/1'],
+    ...['bilant', 'cash-flow', 'risk-score', 'ratiouri', 'heatmap'],
+  ].map((path) => `/api/imports/${id}/${path}`);
+  for (const path of [...paths, `/api/declaratii/comparisons/${id}`]) {
+    const { status, body } = await ask('GET', path, { token: owner });
+    expect([path, status, body]).toEqual([path, 409, { error: importUnderWay }]);
+  }
+  expect((await ask('GET', `/api/imports/${id}`, { token: owner })).body).toMatchObject({
+    status: 'processing',
+  });
 });
 
 describe('the companies of a user', () => {

@@ -58,3 +58,30 @@ it('keeps what was there when a request fails, and says why in the words of the 
   expect([data.value, error.value]).toEqual(['date', 'Serverul nu a răspuns.']);
   scope.stop();
 });
+
+it('asks again by itself for what cannot be answered yet, as long as somebody wants it', async () => {
+  let pass = () => {};
+  const tooEarly = () =>
+    Promise.reject(
+      Object.assign(new Error('409'), { passed: () => new Promise<void>((resolve) => (pass = resolve)) }),
+    );
+  let asked = 0;
+  const replies = [tooEarly, () => Promise.resolve('întreg'), tooEarly];
+  const scope = effectScope();
+  const { data, loading, error, load, refresh } =
+    scope.run(() => useLoad(() => replies[asked++]?.() ?? expect.fail())) ?? expect.fail();
+  void load();
+  await settled();
+  expect([data.value, loading.value, error.value]).toEqual([undefined, true, null]);
+  pass();
+  await settled();
+  expect([data.value, loading.value]).toEqual(['întreg', false]);
+
+  void refresh();
+  await settled();
+  expect([data.value, loading.value]).toEqual(['întreg', false]);
+  scope.stop();
+  pass();
+  await settled();
+  expect(asked).toBe(3);
+});
