@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { importPlaces } from '../../server/base/work/background.ts';
+import { importPlaces } from '../../server/base/work/places.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { runAllVerifications } from '../../server/services/corelatii/index.ts';
