@@ -11,6 +11,7 @@ import {
   halfDeducted,
   marginCodes,
   otherHalf,
+  receiptCodes,
   taxCodes,
 } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
@@ -26,13 +27,8 @@ import {
 } from '../books/index.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import type { D300Record } from './d300Parser.ts';
-import {
-  d300RowMeta,
-  getRowsForTaxCode,
-  hasNoCertainRow,
-  rowsToCompare,
-  type Buckets,
-} from './d300SaftMapping.ts';
+import { d300RowMeta, hasNoCertainRow, rowsToCompare, type Buckets } from './d300SaftMapping.ts';
+import { withVatOfAccounts, type ComparedRow } from './d300UncodedVat.ts';
 import { ratesOfCodes } from './domesticTrade.ts';
 import { invoicedSums } from './invoicedSums.ts';
 import { ownRegistration } from './ownRegistration.ts';
@@ -49,19 +45,22 @@ export async function correlateD300WithSaft(
 ): Promise<{ comparatii: ComparisonCheck[]; summary: ResultCounts }> {
   const books = openBooks(importId);
   const saft = await taxedAmounts(books, onCashVat, months);
-  const [standardRate = 0] = vatRatesSince(monthStart(d300), { standard: true });
+  const month = monthStart(d300);
+  const [standardRate = 0] = vatRatesSince(month, { standard: true });
   const uncertain = uncertainCodes(saft, standardRate);
-  const uncoded = months ? null : await vatWithoutCode(books, saft, uncertain);
-  const rates = vatRatesSince(monthStart(d300));
-  const comparatii: ComparisonCheck[] = [];
+  const rows: ComparedRow[] = [];
   for (const [element, buckets] of rowsToCompare(Object.keys(d300.rows), hasNewRates(d300))) {
-    const { baza = 0, tva = 0 } = d300.rows[element] ?? {};
-    const found = await saftSideOf(saft, buckets, tva);
-    const checks = checksOf(element, { base: baza, vat: tva }, found);
-    const explained = await withLeftOut(checks, saft, buckets, uncertain);
-    const side = sideOf(element);
-    comparatii.push(...withUncoded(explained, side, uncoded?.[side] ?? 0, rates));
+    const { baza: base = 0, tva: vat = 0 } = d300.rows[element] ?? {};
+    const found = await saftSideOf(saft, buckets, vat);
+    const checks = await withLeftOut(checksOf(element, { base, vat }, found), saft, buckets, uncertain);
+    const codes = Object.values(buckets).flat();
+    const ofCodes = totalOf(saft.amounts, codes);
+    const difference = { base: base - ofCodes.base, vat: vat - ofCodes.vat };
+    rows.push({ element, codes, checks, difference, hasCashVat: found.hasCashVat });
   }
+  // Of some months of an import nobody knows what the accounts have without a code.
+  const explained = months ? rows : await withVatOfAccounts(rows, books, saft.amounts, uncertain, month);
+  const comparatii = explained.flatMap(({ checks }) => checks);
   comparatii.push(...withoutCertainRow(uncertain));
   return { comparatii, summary: summaryOf(comparatii) };
 }
@@ -140,63 +139,6 @@ function halfNotDeducted(amounts: TaxedAmounts['amounts'], codes: string[]): Amo
   return rest.vat === 0 ? { base: -rest.base, vat: charged } : { base: 0, vat: 0 };
 }
 
-const vatAccounts = { collected: '4427', deductible: '4426' };
-type Side = keyof typeof vatAccounts;
-
-/** Rows 64 and 65 came later, and stand among the sales. */
-const sideOf = (element: string): Side =>
-  Number.parseInt(element) < 18 || ['64', '65'].includes(element) ? 'collected' : 'deductible';
-
-/**
- * The VAT that stands on 4427 and 4426 and under no tax code. Many programs give none to receipts, to what is paid at
- * the customs or to a dealer's margin, and the return has it all the same.
- */
-async function vatWithoutCode(
-  books: Books,
-  { amounts }: TaxedAmounts,
-  uncertain: TaxedCode[],
-): Promise<Record<Side, number>> {
-  const coded = { collected: sumOf(uncertain, 'vat'), deductible: 0 };
-  for (const [code, { vat }] of amounts) {
-    for (const side of new Set(getRowsForTaxCode(code).map(sideOf))) {
-      coded[side] += side === 'deductible' ? vat * shareDeducted(code) : vat;
-    }
-  }
-  const collected = await books.turnoverWithoutClosing.of(vatAccounts.collected);
-  const deductible = await books.turnoverWithoutClosing.of(vatAccounts.deductible);
-  const abroad = await books.foreignVat();
-  return {
-    collected: collected.credit - collected.debit - coded.collected - abroad.collected,
-    deductible: deductible.debit - deductible.credit - coded.deductible - abroad.deductible,
-  };
-}
-
-/** What 4426 keeps of a purchase's VAT: its series tells. */
-const shareDeducted = (code: string) =>
-  startsWithAny(code, halfDeducted) ? 0.5 : /^3[59]/.test(code) ? 0 : 1;
-
-/** A row that differs by just that VAT is right, and so is its base at one of the rates. */
-function withUncoded(checks: ComparisonCheck[], side: Side, vat: number, rates: number[]): ComparisonCheck[] {
-  // What the accounts lack was not posted, and nothing explains a return that lacks it too.
-  if (vat < 1) return checks;
-  const explains = ({ coloana, diferenta }: ComparisonCheck) =>
-    (coloana === 2 ? rates.map((rate) => (vat * 100) / rate) : [vat]).some(
-      (amount) => gradeOf((diferenta ?? 0) - amount) === 'ok',
-    );
-  const isJudged = checks.some(({ status }) => status !== 'ok' && status !== 'info');
-  if (!isJudged || !checks.every((check) => check.status === 'ok' || explains(check))) return checks;
-  const reason = `contul ${vatAccounts[side]} are cu ${fmtNum(vat)} lei mai mult decât codurile de taxă, ceea ce explică diferența`;
-  return checks.map((check) =>
-    check.status === 'ok'
-      ? check
-      : {
-          ...check,
-          status: 'info',
-          surse_saft: [check.surse_saft, reason].filter(Boolean).join(', '),
-        },
-  );
-}
-
 /** Since August 2025 the earlier rates have rows of their own. */
 function hasNewRates({ an, luna }: D300Record): boolean {
   return an * 100 + luna >= 202508;
@@ -210,13 +152,15 @@ interface Amounts {
 }
 
 interface SaftSide extends Amounts {
+  roundingOfBase: number;
   sources: string[];
   /** VAT that is due when the invoice is paid: the return cannot agree with the invoices. */
   hasCashVat: boolean;
 }
 
 async function saftSideOf(saft: TaxedAmounts, buckets: Buckets, declaredVat: number): Promise<SaftSide> {
-  const side: SaftSide = { base: 0, vat: 0, sources: [], hasCashVat: false };
+  const roundingOfBase = saft.roundingOfBase(buckets.note);
+  const side: SaftSide = { base: 0, vat: 0, roundingOfBase, sources: [], hasCashVat: false };
   for (const [bucket, name] of [
     ['sales', 'vânzări+GLE'],
     ['purchase', 'cumpărări+GLE'],
@@ -265,7 +209,8 @@ function checksOf(element: string, declared: Amounts, saft: SaftSide): Compariso
   return columns.flatMap(({ coloana, of, title }) => {
     if (of === 'base' && meta?.isVatAlone) return [];
     const note = saft.hasCashVat ? ' (informativ — TVA la încasare)' : '';
-    const check = makeCheck(`${name} — ${title}${note}`, declared[of], saft[of]);
+    const tolerance = of === 'base' ? saft.roundingOfBase : undefined;
+    const check = makeCheck(`${name} — ${title}${note}`, declared[of], saft[of], tolerance);
     if (check.valoare_declaratie === 0 && check.valoare_saft === 0) return [];
     return {
       ...check,
@@ -307,6 +252,8 @@ const tellsVatAlone = (code: string) => code.startsWith('3800') || marginCodes.i
 interface TaxedAmounts {
   /** By tax code; only codes that the import's lines carry. */
   amounts: ReadonlyMap<string, Amounts>;
+  /** How far the base of these codes may lie from what was sold, in lei. */
+  roundingOfBase: (codes: string[]) => number;
   /** What the journal has under codes of invoices, and no invoice. */
   withoutInvoice: () => Promise<LeftOut>;
   /** What invoices have of days on which the firm paid no VAT, below zero: its return lacks them. */
@@ -343,7 +290,7 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
   ]);
   for (const sum of [...sales, ...purchases]) add(sum.code, sum);
   const invoiced = [...amounts.keys()];
-  await addEntries(books, journal, invoiced, months, add);
+  const toldByVat = await addEntries(books, journal, invoiced, months, add);
   for (const code of marginCodes) {
     const posted = journal.filter((one) => one.code === code);
     const vat = Math.abs(sumOf(posted, 'vat') || sumOf(posted, 'collected'));
@@ -355,6 +302,12 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
   let unregistered: ReturnType<typeof unregisteredSums> | undefined;
   return {
     amounts,
+    // A ban of VAT is some of the base.
+    roundingOfBase: (codes) =>
+      Math.max(
+        1,
+        ...codes.map((code) => (toldByVat.has(code) ? 100 / (ratesOfReceipts.get(code) ?? 100) : 1)),
+      ),
     ofUnregisteredDays: () => (unregistered ??= unregisteredSums(books, months)),
     withoutInvoice: () => (leftOut ??= amountsWithoutInvoice(books, invoiced, months)),
     isCashVat: (code) =>
@@ -435,7 +388,8 @@ async function journalSums(books: Books, months: Months | null): Promise<NoteSum
 
 /**
  * What was booked without an invoice: the sales of a cash register, which are all journal, and lines under
- * codes that no invoice line carries, in entries that belong to no invoice.
+ * codes that no invoice line carries, in entries that belong to no invoice. Gives the codes of receipts that stand on the
+ * lines of their VAT alone, from which their base follows.
  */
 async function addEntries(
   books: Books,
@@ -443,7 +397,8 @@ async function addEntries(
   invoiced: string[],
   months: Months | null,
   add: Add,
-): Promise<void> {
+): Promise<ReadonlySet<string>> {
+  const toldByVat = new Set<string>();
   const notes = new Map<string, Omit<NoteSum, 'code'>>();
   const others = new Set<string>();
   for (const { code, ...sum } of journal) {
@@ -459,8 +414,13 @@ async function addEntries(
     });
   }
   // The VAT may be told on the revenue, on the VAT account or on both.
-  for (const [code, { base, vat, collected }] of notes) add(code, { base, vat: vat || collected });
-  if (others.size === 0) return;
+  for (const [code, { base, vat, collected }] of notes) {
+    const [due, rate] = [vat || collected, ratesOfReceipts.get(code)];
+    const isBaseTold = base !== 0 || !rate;
+    if (!isBaseTold) toldByVat.add(code);
+    add(code, { base: isBaseTold ? base : (due * 100) / rate, vat: due });
+  }
+  if (others.size === 0) return toldByVat;
 
   const codes = [...others];
   const { postsInvoice } = await books.postedInvoices();
@@ -469,7 +429,10 @@ async function addEntries(
       if (adjustedVatCodes.includes(code) || !postsInvoice(entry)) add(code, amounts);
     }
   }
+  return toldByVat;
 }
+
+const ratesOfReceipts = new Map(receiptCodes.map(({ code, rate }) => [code, rate]));
 
 interface EntrySum extends Amounts {
   code: string;

@@ -175,7 +175,7 @@ test('goods that a shop lacks, and duties that an importer pays, explain their r
     ['24', 1256.86, 'info', expect.stringContaining(beside)],
   ]);
   expect(await statusesOf('importer', { ...importer, 22: [46_210, 11_704] }, [file!])).toMatchObject([
-    ['24', 1999.86, 'eroare', undefined],
+    ['24', 1999.86, 'eroare', expect.stringContaining('1.257,06 lei mai mult')],
   ]);
 });
 
@@ -199,6 +199,64 @@ test('VAT that notes have without a tax code explains a right return, and no oth
   const unposted = (file: AuditFile) =>
     file.sale({ customer: 'Ana SRL', lines: [{ account_id: '704', amount: 1000 }], entry: [] });
   expect(await rowsOf({}, unposted)).toContain('9 -190 eroare');
+});
+
+describe('a till that sells at two rates', () => {
+  /** 1.000 lei at 21% and 3.000 at 11%, 100 lei of goods that were sold at 19% come back, one invoice has 500 lei at 21%. */
+  const right = { 9: [1500, 315], 10: [3000, 330], 69: [-100, -19] } as const;
+  const soldUnder = (code: (rate: 21 | 11 | 19) => object, vatCode: typeof code = () => ({})) => {
+    const file = emptyBooks({ start_date: '2025-10-01' });
+    file.sale({
+      customer: 'Ana SRL',
+      lines: [{ account_id: '707', amount: 500, tax_code: '310344', tax_amount: 105 }],
+    });
+    file.post([
+      ...[debit('5311', 4540), credit('707', 1000, code(21)), credit('707', 3000, code(11))],
+      ...[credit('4427', 210, vatCode(21)), credit('4427', 330, vatCode(11))],
+    ]);
+    file.post([debit('707', 100, code(19)), debit('4427', 19, vatCode(19)), credit('5311', 119)]);
+    return file;
+  };
+  const codes = { 21: under('380305', 210), 11: under('380306', 330), 19: under('380301', 19) };
+  const told = async (rows: Parameters<typeof returnOf>[0], file: AuditFile) =>
+    (await compare(returnOf(rows, 10), file)).comparatii.flatMap(({ d300_rand, coloana, status }) =>
+      ['ok', 'info'].includes(status) ? [] : [`${d300_rand}/${coloana}`],
+    );
+
+  test.each([
+    ['without tax codes', () => soldUnder(() => ({}))],
+    ['with codes on the sales', () => soldUnder((rate) => codes[rate])],
+    [
+      'with codes on the VAT alone',
+      () =>
+        soldUnder(
+          () => ({}),
+          (rate) => codes[rate],
+        ),
+    ],
+  ])('%s has its return right, and hears of a wrong one', async (_name, file) => {
+    expect(await told(right, file())).toEqual([]);
+    for (const [wrong, rows] of [
+      [{ 9: right[10], 10: right[9] }, ['9/2', '9/3', '10/2', '10/3']],
+      [{ 9: [4500, 645], 10: [0, 0] }, ['9/2', '9/3']],
+      [{ 10: [2000, 220] }, ['10/2', '10/3']],
+    ] as const) {
+      expect(await told({ ...right, ...wrong }, file())).toEqual(expect.arrayContaining([...rows]));
+    }
+  });
+
+  test('hears which rows its VAT without a code explains, and how much it is where it does not', async () => {
+    const sourceOf10 = async (rows: Parameters<typeof returnOf>[0]) => {
+      const { comparatii } = await compare(
+        returnOf(rows, 10),
+        soldUnder(() => ({})),
+      );
+      return comparatii.find(({ d300_rand }) => d300_rand === '10')?.surse_saft;
+    };
+    const more = 'contul 4427 are cu 521,00 lei mai mult decât sumele luate după codul de taxă';
+    expect(await sourceOf10(right)).toBe(`${more}, ceea ce explică diferențele de la rândurile 9, 9.1 și 10`);
+    expect(await sourceOf10({ ...right, 10: [2000, 220] })).toBe(more);
+  });
 });
 
 const under = (tax_code: string, tax_amount = 0) => ({ tax_type: '300', tax_code, tax_amount });
