@@ -751,6 +751,25 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       sound: (file: AuditFile) => invoiceDelivered(file, 19, isSecond === 1),
       wrong: (file: AuditFile) => invoiceDelivered(file, 9, isSecond === 1),
     })),
+    ...(
+      [
+        ['a purchase arrives', [debit('628', -500), debit('4428', -95), credit('408', -595)]],
+        ['goods come back to the till', [debit('5311', -119), credit('707', -100), credit('4427', -19)]],
+        ['a customer never pays', [debit('654', 1000), credit('4427', -190), credit('4111', 1190)]],
+        ['his VAT waits again', [debit('4428', -190), credit('4427', -190)]],
+      ] as const
+    ).map(([what, entry]) => ({
+      rule: 'TVA-002',
+      name: `the VAT of what was delivered last month falls due, and ${what}`,
+      sound(file: AuditFile) {
+        invoiceDelivered(file, 19, false);
+        file.post([...entry]);
+      },
+      wrong(file: AuditFile) {
+        invoiceDelivered(file, 9, false);
+        file.post([...entry]);
+      },
+    })),
     {
       rule: 'ANAF-008',
       name: 'German VAT stands under the code of the one-stop scheme',

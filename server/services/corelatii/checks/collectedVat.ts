@@ -1,6 +1,6 @@
 import { foreignVatCodes, marginCodes } from '../../../data/taxCodes.ts';
 import { addTo } from '../../../utils/lists.ts';
-import { round2 } from '../../../utils/money.ts';
+import { round2, sumOf } from '../../../utils/money.ts';
 import { exceeds, placeholders, prefixCondition, settlesVat, slicesOf, type Run } from './shared.ts';
 
 /** The VAT of all sales invoices beside that of the journal entries that post them. */
@@ -46,22 +46,21 @@ export async function compareSales(run: Run): Promise<ComparedSales> {
     const all = posted.get(group) ?? 0;
     return isEqual(sum, all) ? all : all - (owedByBuyer.get(group) ?? 0);
   };
-  const hasMore = (group: number) => {
-    const sum = byGroup.get(group);
-    if (!sum) return false;
-    const inJournal = postedFor(group, sum);
-    return inJournal > sum.amount && !isEqual(sum, inJournal);
-  };
-  const doubtful = entries.filter((entry) => hasMore(groupOf(entry)));
-  const withOthers = await holdingOtherVat(run, doubtful, groupOf);
+  const doubtful = entries.filter((entry) => {
+    const sum = byGroup.get(groupOf(entry));
+    return sum && !isEqual(sum, postedFor(groupOf(entry), sum));
+  });
+  const withMore = await groupsWith(run, doubtful, groupOf, addsVat);
+  const withLess = await groupsWith(run, doubtful, groupOf, lessensVat);
+  const withOwnLines = await holdingOwnVat(run, doubtful, withLess, { groupOf, ofInvoices: groups.sales });
   const compare = (key: number, sum: InvoicedVat, inJournal: number) => {
     const { amount, foreign_vat, on_margin } = sum;
     // The VAT on a margin stands in the journal alone.
-    const hasOthers = on_margin > 0 || withOthers.has(key);
+    const hasMore = on_margin > 0 || withMore.has(key);
     // Some post the VAT that they owe abroad on an account of the Romanian one.
     const isEven =
       [0, foreign_vat].some((abroad) => isEqual(sum, inJournal - abroad)) ||
-      (hasOthers && inJournal > amount);
+      (inJournal > amount ? hasMore : withOwnLines.has(key));
     compared.invoiced += amount;
     compared.posted += isEven ? amount : inJournal;
     if (isEven || round2(amount) === 0) return;
@@ -178,6 +177,9 @@ interface PostedSums {
   settling: number;
   deferred_debit: number;
   deferred_credit: number;
+  /** The parts in red of what is debited there, and of what is credited as collected. */
+  deferred_red: number;
+  collected_red: number;
   others_debit: number;
   others_credit: number;
   /** Of sales that waited for their invoice. */
@@ -195,6 +197,8 @@ const postedSums = Object.entries({
   settling: [settlesVat, '1'],
   deferred_debit: [deferred, 'debit_amount'],
   deferred_credit: [deferred, 'credit_amount'],
+  deferred_red: [deferred, 'CASE WHEN debit_amount < 0 THEN debit_amount ELSE 0 END'],
+  collected_red: [collected, 'CASE WHEN credit_amount < 0 THEN credit_amount ELSE 0 END'],
   others_debit: [others, 'ABS(debit_amount)'],
   others_credit: [others, 'ABS(credit_amount)'],
   awaited_credit: [awaited, 'ABS(credit_amount)'],
@@ -217,37 +221,124 @@ function vatOfSale(sums: PostedSums, isAwaited: boolean): number {
   );
 }
 
+interface MovedVat {
+  due: number;
+  takenBack: number;
+}
+
+/**
+ * VAT that falls due, and what is taken back in red. An accrual that ends, a return at the till or a customer who never
+ * pays moves one of the accounts alone.
+ */
+function movedOn({ deferred_debit, deferred_red, collected_credit, collected_red }: PostedSums): MovedVat {
+  return {
+    due: Math.min(deferred_debit - deferred_red, collected_credit - collected_red),
+    takenBack: Math.min(-deferred_red, -collected_red),
+  };
+}
+
+/** What is taken back ends an equal amount that fell due; of others it was never part. */
+function leftOf(moved: MovedVat[]): number {
+  const dues = amountsOf(moved.map(({ due }) => due));
+  const ended = moved.filter(({ takenBack }) => takenBack > 0 && takeOne(dues, takenBack));
+  return sumOf(moved, 'due') - sumOf(ended, 'takenBack');
+}
+
 function addSums(to: PostedSums, sums: PostedSums): void {
   to.collected_debit += sums.collected_debit;
   to.collected_credit += sums.collected_credit;
   to.settling += sums.settling;
   to.deferred_debit += sums.deferred_debit;
   to.deferred_credit += sums.deferred_credit;
+  to.deferred_red += sums.deferred_red;
+  to.collected_red += sums.collected_red;
   to.others_debit += sums.others_debit;
   to.others_credit += sums.others_credit;
   to.awaited_credit += sums.awaited_credit;
 }
 
-/**
- * Those groups in which VAT stands that no sales invoice has: a program may write the notes of a whole day as one entry, and
- * beside the sales a purchase whose VAT the buyer owes, or what the till took in.
+/*
+ * A program may write the notes of a whole day as one entry, and beside the sales VAT that no sales invoice has: a purchase
+ * whose VAT the buyer owes, what the till took in or gave back, an accrual, a customer who never pays.
  */
-async function holdingOtherVat(
+const addsVat = `(debit_amount <> 0 AND ${prefixCondition('account_id', ['4426', '5'])} OR ${prefixCondition('account_id', ['408'])})`;
+const lessensVat = prefixCondition('account_id', ['408', '5', '654']);
+
+async function groupsWith(
   { db }: Run,
   entries: number[],
   groupOf: (entry: number) => number,
-): Promise<Set<number>> {
+  condition: string,
+): Promise<ReadonlySet<number>> {
   const groups = new Set<number>();
   for (const part of slicesOf(entries, 500)) {
     const found = await db.all<{ id: number }>(
       `SELECT DISTINCT tranzactie_id AS id FROM transaction_lines
-       WHERE tranzactie_id IN (${placeholders(part)}) AND debit_amount <> 0
-         AND ${prefixCondition('account_id', ['4426', '5'])}`,
+       WHERE tranzactie_id IN (${placeholders(part)}) AND ${condition}`,
       part,
     );
     for (const { id } of found) groups.add(groupOf(id));
   }
   return groups;
+}
+
+/** Those of the groups in which each invoice finds its VAT on lines of its own, as one or by tax code. */
+async function holdingOwnVat(
+  { db, books }: Run,
+  entries: number[],
+  wanted: ReadonlySet<number>,
+  { groupOf, ofInvoices }: { groupOf: (entry: number) => number; ofInvoices: ReadonlyMap<number, number> },
+): Promise<ReadonlySet<number>> {
+  const found = new Set(wanted);
+  if (wanted.size === 0) return found;
+  const lines = new Map<number, number[]>();
+  for (const part of slicesOf(
+    entries.filter((entry) => wanted.has(groupOf(entry))),
+    500,
+  )) {
+    const ofPart = await db.all<{ entry: number; vat: number }>(
+      `SELECT tranzactie_id AS entry, credit_amount - debit_amount AS vat FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(part)}) AND (${collected} OR ${deferred})`,
+      part,
+    );
+    for (const { entry, vat } of ofPart) addTo(lines, groupOf(entry), vat);
+  }
+  const invoices = new Map<number, number[]>();
+  for await (const sums of books.sales.slices<{ invoice: number; vat: number }>({
+    select: 'line.invoice_id AS invoice, line.tax_code, SUM(line.vat) AS vat',
+    groupBy: 'line.invoice_id, line.tax_code',
+  })) {
+    for (const { invoice, vat } of sums) {
+      if (inBani(vat) !== 0 && wanted.has(ofInvoices.get(invoice) ?? 0)) addTo(invoices, invoice, vat);
+    }
+  }
+  const left = new Map(Array.from(lines, ([group, amounts]) => [group, amountsOf(amounts)]));
+  for (const [invoice, byCode] of invoices) {
+    const group = ofInvoices.get(invoice) ?? 0;
+    const amounts = left.get(group) ?? amountsOf([]);
+    const total = byCode.reduce((sum, vat) => sum + vat, 0);
+    if (!takeOne(amounts, total) && !byCode.every((vat) => takeOne(amounts, vat))) found.delete(group);
+  }
+  return found;
+}
+
+const inBani = (lei: number) => Math.round(lei * 100);
+
+/** How often each amount occurs, in bani. */
+type CountedAmounts = Map<number, number>;
+
+function amountsOf(amounts: number[]): CountedAmounts {
+  const counts: CountedAmounts = new Map();
+  for (const amount of amounts) counts.set(inBani(amount), (counts.get(inBani(amount)) ?? 0) + 1);
+  return counts;
+}
+
+/** Up to two bani away: programs round line by line. */
+function takeOne(amounts: CountedAmounts, amount: number): boolean {
+  const found = [0, 1, -1, 2, -2].map((away) => inBani(amount) + away).find((bani) => amounts.get(bani));
+  if (found === undefined) return false;
+  amounts.set(found, (amounts.get(found) ?? 0) - 1);
+  return true;
 }
 
 /**
@@ -273,15 +364,19 @@ async function postedVat(
     }
   }
   const awaitedIn = new Set<number>();
-  let fallenDue = 0;
+  const moved: MovedVat[] = [];
   for (const [entry, sums] of entries) {
-    if (sums.awaited_credit !== 0) awaitedIn.add(groupOf(entry));
-    else if (!postsInvoice(entry)) fallenDue += Math.min(sums.deferred_debit, sums.collected_credit);
+    if (postsInvoice(entry)) {
+      if (sums.awaited_credit !== 0) awaitedIn.add(groupOf(entry));
+      continue;
+    }
+    const ofEntry = movedOn(sums);
+    if (ofEntry.due !== 0 || ofEntry.takenBack !== 0) moved.push(ofEntry);
   }
   const posted = new Map<number, number>();
   for (const [entry, sums] of entries) {
     const group = groupOf(entry);
     posted.set(group, (posted.get(group) ?? 0) + vatOfSale(sums, awaitedIn.has(group)));
   }
-  return { posted, entries: [...entries.keys()], awaitedIn, fallenDue };
+  return { posted, entries: [...entries.keys()], awaitedIn, fallenDue: leftOf(moved) };
 }
