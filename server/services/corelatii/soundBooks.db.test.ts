@@ -263,6 +263,29 @@ function debtInEuro(file: AuditFile, booked: number): void {
   ]);
 }
 
+/**
+ * Pays 3.000 EUR to one partner, with the lei of his invoice and the rate of the day, and gets as much from another, at the
+ * rate of hers. 82,50 lei are lost on the one, 45 won on the other.
+ */
+function dayInCurrency(file: AuditFile, order: string, booked: number): void {
+  const { supplier_id } = file.supplier('Holz GmbH', { address_country: 'DE' });
+  const { customer_id } = file.customer('Rossi SpA', { address_country: 'IT' });
+  const isNamed = order === 'payment by payment';
+  const [paid, received] = [isNamed ? { supplier_id } : {}, isNamed ? { customer_id } : {}];
+  const lines = [
+    debit('401', booked, { ...euro(3000, 5.0787), ...paid }),
+    credit('5124', booked + 82.5, { ...euro(3000, 5.0787), ...paid }),
+    debit('665', 82.5, paid),
+    debit('5124', 15_236.1, { ...euro(3000, 5.0787), ...received }),
+    credit('4111', 15_191.1, { ...euro(3000, 5.0637), ...received }),
+    credit('765', 45, received),
+  ];
+  const isDebit = (line: object) => 'debit_amount' in line;
+  file.post(
+    order === 'debits first' ? [...lines.filter(isDebit), ...lines.filter((line) => !isDebit(line))] : lines,
+  );
+}
+
 /** On a Saturday, at the till. */
 function paidByCard(file: AuditFile): void {
   file.receive({ customer: 'Atelier Nord SRL', amount: 9000, into: '5311', payment_method: '48' });
@@ -683,6 +706,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       wrong: (file) =>
         file.post([...movedEuro('5124', '4111', 15_153.6, 5.0787), debit('5124', 60), credit('7651', 60)]),
     },
+    ...(['payment by payment', 'payment by payment, nobody named', 'debits first'] as const).map((order) => ({
+      rule: 'CNT-013',
+      name: `of importers who export, one entry holds the bank's day, ${order}`,
+      sound: (file: AuditFile) => dayInCurrency(file, order, 15_153.6),
+      wrong: (file: AuditFile) => dayInCurrency(file, order, 15_113.6),
+    })),
     ...['CNT-004', 'CNT-013'].map((rule) => ({
       rule,
       name: 'what is sent back has its lei in red alone',

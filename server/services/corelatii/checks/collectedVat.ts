@@ -1,4 +1,5 @@
 import { foreignVatCodes, marginCodes } from '../../../data/taxCodes.ts';
+import { AmountsLeft } from '../../../utils/amountsLeft.ts';
 import { addTo } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import { exceeds, placeholders, prefixCondition, settlesVat, slicesOf, type Run } from './shared.ts';
@@ -239,8 +240,9 @@ function movedOn({ deferred_debit, deferred_red, collected_credit, collected_red
 
 /** What is taken back ends an equal amount that fell due; of others it was never part. */
 function leftOf(moved: MovedVat[]): number {
-  const dues = amountsOf(moved.map(({ due }) => due));
-  const ended = moved.filter(({ takenBack }) => takenBack > 0 && takeOne(dues, takenBack));
+  const dues = new AmountsLeft();
+  for (const { due } of moved) dues.add(due);
+  const ended = moved.filter(({ takenBack }) => takenBack > 0 && dues.take(takenBack));
   return sumOf(moved, 'due') - sumOf(ended, 'takenBack');
 }
 
@@ -291,17 +293,17 @@ async function holdingOwnVat(
 ): Promise<ReadonlySet<number>> {
   const found = new Set(wanted);
   if (wanted.size === 0) return found;
-  const lines = new Map<number, number[]>();
+  const posted = new Map(Array.from(wanted, (group) => [group, new AmountsLeft()]));
   for (const part of slicesOf(
     entries.filter((entry) => wanted.has(groupOf(entry))),
     500,
   )) {
-    const ofPart = await db.all<{ entry: number; vat: number }>(
+    const lines = await db.all<{ entry: number; vat: number }>(
       `SELECT tranzactie_id AS entry, credit_amount - debit_amount AS vat FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(part)}) AND (${collected} OR ${deferred})`,
       part,
     );
-    for (const { entry, vat } of ofPart) addTo(lines, groupOf(entry), vat);
+    for (const { entry, vat } of lines) posted.get(groupOf(entry))?.add(vat);
   }
   const invoices = new Map<number, number[]>();
   for await (const sums of books.sales.slices<{ invoice: number; vat: number }>({
@@ -309,36 +311,16 @@ async function holdingOwnVat(
     groupBy: 'line.invoice_id, line.tax_code',
   })) {
     for (const { invoice, vat } of sums) {
-      if (inBani(vat) !== 0 && wanted.has(ofInvoices.get(invoice) ?? 0)) addTo(invoices, invoice, vat);
+      if (round2(vat) !== 0 && wanted.has(ofInvoices.get(invoice) ?? 0)) addTo(invoices, invoice, vat);
     }
   }
-  const left = new Map(Array.from(lines, ([group, amounts]) => [group, amountsOf(amounts)]));
   for (const [invoice, byCode] of invoices) {
     const group = ofInvoices.get(invoice) ?? 0;
-    const amounts = left.get(group) ?? amountsOf([]);
+    const left = posted.get(group);
     const total = byCode.reduce((sum, vat) => sum + vat, 0);
-    if (!takeOne(amounts, total) && !byCode.every((vat) => takeOne(amounts, vat))) found.delete(group);
+    if (!left?.take(total) && !byCode.every((vat) => left?.take(vat))) found.delete(group);
   }
   return found;
-}
-
-const inBani = (lei: number) => Math.round(lei * 100);
-
-/** How often each amount occurs, in bani. */
-type CountedAmounts = Map<number, number>;
-
-function amountsOf(amounts: number[]): CountedAmounts {
-  const counts: CountedAmounts = new Map();
-  for (const amount of amounts) counts.set(inBani(amount), (counts.get(inBani(amount)) ?? 0) + 1);
-  return counts;
-}
-
-/** Up to two bani away: programs round line by line. */
-function takeOne(amounts: CountedAmounts, amount: number): boolean {
-  const found = [0, 1, -1, 2, -2].map((away) => inBani(amount) + away).find((bani) => amounts.get(bani));
-  if (found === undefined) return false;
-  amounts.set(found, (amounts.get(found) ?? 0) - 1);
-  return true;
 }
 
 /**

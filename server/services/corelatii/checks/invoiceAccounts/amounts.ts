@@ -6,15 +6,13 @@ import {
   figure,
   markup,
   optional,
-  placeholders,
   prefixCondition,
   rulesOf,
-  slicesOf,
-  startsWithAny,
   text,
   type Notice,
   type Run,
 } from '../shared.ts';
+import { atRate, fittingTogether, hasRate, rounding } from './exchangeDifferences.ts';
 import { entryOf, invoiceOf, nameOfInvoice, numberOf, sections } from './naming.ts';
 
 export const invoiceAmountRules = rulesOf({
@@ -59,16 +57,8 @@ export const invoiceAmountRules = rulesOf({
   },
 });
 
-/** Up to 10 lei, a difference is rounding. */
-const rounding = 10;
-
-/** Rates are optional in the file: 0, or 1 for a foreign currency, says that none is declared. */
-const hasRate = "UPPER(currency_code) NOT IN ('', 'RON') AND exchange_rate NOT IN (0, 1)";
-
-/** What lei come to by their rate. Of what is taken back, some programs write the currency without a minus. */
+/** What lei come to by their rate, in the database. */
 const sqlAtRate = (lei: string) => `SIGN(${lei}) * ABS(currency_amount) * exchange_rate`;
-const atRate = (lei: number, line: Pick<InvoiceLine | JournalLine, 'currency_amount' | 'exchange_rate'>) =>
-  Math.sign(lei) * Math.abs(line.currency_amount) * line.exchange_rate;
 
 /** The lei of a purchase in foreign currency follow from its rate. */
 export const purchaseRate: LineRule = {
@@ -187,7 +177,7 @@ export function debitRate(run: Run): LineRule {
     journal: {
       where: `${hasRate} AND debit_amount <> 0 AND NOT ${prefixCondition('account_id', ['442'])}
         AND ${exceedsCondition(`debit_amount - ${sqlAtRate('debit_amount')}`, rounding)}`,
-      explained: (lines) => fittingTogether(run, lines),
+      explained: fittingTogether(run),
       finding(line) {
         const difference = line.debit_amount - atRate(line.debit_amount, line);
         const key = JSON.stringify([line.account_id, line.currency_code]);
@@ -204,80 +194,6 @@ export function debitRate(run: Run): LineRule {
     },
   };
 }
-
-/** Debts, which are booked at one rate and settled at another, and where the difference goes. */
-const debts = ['16', '4'];
-const differences = ['665', '765'];
-
-/** Right after all are lines that fit their rate together with others of their entry. */
-async function fittingTogether(run: Run, lines: JournalLine[]): Promise<(line: JournalLine) => boolean> {
-  const explanations = [await withExchangeDifference(run, lines), await withRestOfPayment(run, lines)];
-  return (line) => explanations.some((explains) => explains(line));
-}
-
-/**
- * A debt that is settled at the rate of the day has its lei together with the difference, in the same entry; one that is
- * valued anew has no other.
- */
-async function withExchangeDifference(
-  { db }: Run,
-  lines: JournalLine[],
-): Promise<(line: JournalLine) => boolean> {
-  const even = new Set<number>();
-  const mayDiffer = (line: JournalLine) =>
-    line.currency_amount === 0 ||
-    startsWithAny(line.account_id, differences) ||
-    (startsWithAny(line.account_id, debts) && isLikelyRate(line));
-  const expected = `CASE WHEN ${prefixCondition('account_id', differences)} THEN 0
-    WHEN ${hasRate} THEN ${sqlAtRate('(debit_amount - credit_amount)')} ELSE debit_amount - credit_amount END`;
-  for (const part of entriesOf(lines.filter(mayDiffer))) {
-    const entries = await db.all<{ id: number }>(
-      `SELECT tranzactie_id AS id FROM transaction_lines
-       WHERE tranzactie_id IN (${placeholders(part)})
-         AND (currency_amount = 0 OR ${prefixCondition('account_id', [...debts, ...differences])})
-       GROUP BY tranzactie_id
-       HAVING NOT ${exceedsCondition(`SUM(debit_amount - credit_amount - (${expected}))`, rounding)}
-         AND SUM(CASE WHEN ${prefixCondition('account_id', differences)} THEN 1 ELSE 0 END) > 0`,
-      part,
-    );
-    for (const { id } of entries) even.add(id);
-  }
-  return (line) => mayDiffer(line) && even.has(line.tranzactie_id);
-}
-
-/** No rate moves so far that a debt's lei double or halve: then a decimal is wrong. */
-function isLikelyRate({ debit_amount, currency_amount, exchange_rate }: JournalLine): boolean {
-  const moved = Math.abs(debit_amount / currency_amount / exchange_rate);
-  return moved >= 0.5 && moved <= 2;
-}
-
-/**
- * Some programs write what is paid in two lines, one at the rate of the invoice and the difference beside it: together they
- * have the rate of the day. What was lost stands on the other side.
- */
-async function withRestOfPayment({ db }: Run, lines: JournalLine[]): Promise<(line: JournalLine) => boolean> {
-  const even = new Set<string>();
-  const keyOf = ({ tranzactie_id, account_id }: Pick<JournalLine, 'tranzactie_id' | 'account_id'>) =>
-    `${tranzactie_id} ${account_id}`;
-  const inLei = "(currency_amount = 0 OR UPPER(currency_code) IN ('', 'RON'))";
-  const debited = `CASE WHEN debit_amount = 0 THEN 0 WHEN ${hasRate} THEN debit_amount - ${sqlAtRate('debit_amount')}
-    WHEN ${inLei} THEN debit_amount ELSE 0 END`;
-  const lost = `CASE WHEN ${inLei} THEN credit_amount ELSE 0 END`;
-  for (const part of entriesOf(lines)) {
-    const accounts = await db.all<Pick<JournalLine, 'tranzactie_id' | 'account_id'>>(
-      `SELECT tranzactie_id, account_id FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)})
-       GROUP BY tranzactie_id, account_id
-       HAVING NOT ${exceedsCondition(`SUM(${debited})`, rounding)}
-         OR NOT ${exceedsCondition(`SUM(${debited} - ${lost})`, rounding)}`,
-      part,
-    );
-    for (const account of accounts) even.add(keyOf(account));
-  }
-  return (line) => even.has(keyOf(line));
-}
-
-const entriesOf = (lines: JournalLine[]) =>
-  slicesOf([...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))], 500);
 
 interface WrongDebits {
   /** The first line. */
