@@ -996,11 +996,12 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       },
     },
     {
-      rules: 'TVA-002',
+      rules: 'CNT-017 TVA-002',
       name: 'the VAT on the margin of a used car is posted with its sale',
       write(file) {
-        const entry = [debit('4111', 900), credit('707', 900), debit('707', 21), credit('4427', 21)];
-        const lines = [{ account_id: '707', amount: 900, tax_amount: 0, tax_code: '310327' }];
+        const tax = { tax_type: '300', tax_code: '310327', tax_amount: 0 };
+        const entry = [debit('4111', 900), credit('707', 900, tax), debit('707', 21), credit('4427', 21)];
+        const lines = [{ account_id: '707', amount: 900, ...tax }];
         file.sale({ customer, lines, entry });
       },
     },

@@ -264,7 +264,7 @@ function addSums(to: PostedSums, sums: PostedSums): void {
  * whose VAT the buyer owes, what the till took in or gave back, an accrual, a customer who never pays.
  */
 const addsVat = `(debit_amount <> 0 AND ${prefixCondition('account_id', ['4426', '5'])} OR ${prefixCondition('account_id', ['408'])})`;
-const lessensVat = prefixCondition('account_id', ['408', '5', '654']);
+const lessensVat = prefixCondition('account_id', ['40', '5', '654']);
 
 async function groupsWith(
   { db }: Run,

@@ -163,7 +163,10 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
       const isOfPerson = await ofPersons(lines.filter(isExpense));
       const invoiced = lines.filter(isInvoiced);
       const isPaid = await onlyPays(invoiced);
-      const isOtherNote = await settledOtherwise(run, invoiced);
+      const isOtherNote = await settledOtherwise(run, invoiced, ['40', '41', '442']);
+      // The VAT on a dealer's margin is taken out of the price.
+      const revenues = invoiced.filter((line) => !isExpense(line));
+      const isVatOfPrice = await settledOtherwise(run, revenues, ['40', '41', '4426', '4428']);
       // VAT that may not be deducted becomes an expense, which bears no code; nor does the closing of the month.
       return (line) =>
         !isInvoiced(line) ||
@@ -172,7 +175,8 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
         withoutVat.has(line.tranzactie_id) ||
         isOfPerson(line) ||
         isPaid(line) ||
-        isOtherNote(line);
+        isOtherNote(line) ||
+        (!isExpense(line) && isVatOfPrice(line));
     },
     once: ['transaction_id', 'account_id', 'description', 'tax_code'],
     finding: (line) => ({
@@ -215,15 +219,19 @@ function withoutNewDebt(run: Run) {
   };
 }
 
-/** Tells lines that another one of their entry takes in full, outside partners and VAT: some programs book a day as one. */
-async function settledOtherwise({ db }: Run, lines: JournalLine[]): Promise<(line: JournalLine) => boolean> {
+/** Tells lines that another one of their entry takes in full, outside these accounts: some programs book a day as one. */
+async function settledOtherwise(
+  { db }: Run,
+  lines: JournalLine[],
+  outside: string[],
+): Promise<(line: JournalLine) => boolean> {
   const taken = new Set<string>();
   const keyOf = (entry: number, net: number) => `${entry} ${round2(net)}`;
   for (const ids of slicesOf([...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))], 500)) {
     const others = await db.all<{ entry: number; net: number }>(
       `SELECT tranzactie_id AS entry, credit_amount - debit_amount AS net FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(ids)})
-         AND NOT ${prefixCondition('account_id', ['40', '41', '442', '6', '7'])}`,
+         AND NOT ${prefixCondition('account_id', [...outside, '6', '7'])}`,
       ids,
     );
     for (const { entry, net } of others) taken.add(keyOf(entry, net));
