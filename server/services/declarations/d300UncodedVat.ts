@@ -90,8 +90,7 @@ function withReasons(
   { side, vat, uncertain }: VatOfAccount,
   month: string,
 ): [ComparedRow, ComparisonCheck[]][] {
-  // What the accounts lack was not posted, and nothing explains a return that lacks it too.
-  if (vat < 1 && !rows.some(({ hasCashVat }) => hasCashVat)) return [];
+  if (Math.abs(vat) < 1 && !rows.some(({ hasCashVat }) => hasCashVat)) return [];
   const possible = rows.filter((row) => differs(row) && mayComeFromAccount(row, month));
   const fitting = possible.filter(isAtItsRate);
   const whole = fitting.filter((row) => !fitting.some((other) => isPartOf(row, other)));
@@ -132,7 +131,10 @@ function isAtItsRate({ element, codes, difference: { base, vat } }: ComparedRow)
   return [...rates].some((rate) => rate > 0 && gradeOf((base * rate) / 100 - vat, { tolerance }) === 'ok');
 }
 
-/** More VAT on an account gives no row less, unless the row is for corrections, as of what was sold at earlier rates. */
+/**
+ * More VAT on an account gives no row less, and what an account lacks was not posted: nothing explains a return that lacks
+ * it too. Rows for corrections, as of what was sold at earlier rates, may be below zero.
+ */
 function mayComeFromAccount({ codes, difference, hasCashVat }: ComparedRow, month: string): boolean {
   const rates = vatRatesOn(month);
   const corrects = (code: string) =>
