@@ -97,13 +97,13 @@ function withReasons(
   const alone = comingTo(vat, whole);
   const found = alone ?? comingTo(vat + uncertain, whole) ?? [];
 
-  const more = `contul ${vatAccounts[side]} are cu ${fmtNum(Math.abs(vat))} lei mai ${vat < 0 ? 'puțin' : 'mult'} decât sumele luate după codul de taxă`;
+  const more = `contul ${vatAccounts[side]} are cu ${fmtNum(Math.abs(vat))} lei mai ${vat < 0 ? 'puțin' : 'mult'} decât s-a găsit după coduri`;
   if (found.length === 0) return possible.filter(isJudged).map((row) => [row, withReason(row, more)]);
   const numbers = found.map(({ element }) => d300RowMeta.get(element)?.printed ?? element);
   const reason = [
     more,
     ...(alone ? [] : ['împreună cu codurile fără rând sigur']),
-    `ceea ce explică ${numbers.length > 1 ? `diferențele de la rândurile ${listed.format(numbers)}` : 'diferența'}`,
+    `ceea ce explică ${numbers.length > 1 ? `rândurile ${listed.format(numbers)}` : 'diferența'}`,
   ].join(', ');
   const explained = fitting.filter((row) => found.some((one) => one === row || isPartOf(row, one)));
   return explained.filter(isJudged).map((row) => [row, withReason(row, reason, 'info')]);

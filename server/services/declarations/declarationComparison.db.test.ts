@@ -253,8 +253,8 @@ describe('a till that sells at two rates', () => {
       );
       return comparatii.find(({ d300_rand }) => d300_rand === '10')?.surse_saft;
     };
-    const more = 'contul 4427 are cu 521,00 lei mai mult decât sumele luate după codul de taxă';
-    expect(await sourceOf10(right)).toBe(`${more}, ceea ce explică diferențele de la rândurile 9, 9.1 și 10`);
+    const more = 'contul 4427 are cu 521,00 lei mai mult decât s-a găsit după coduri';
+    expect(await sourceOf10(right)).toBe(`${more}, ceea ce explică rândurile 9, 9.1 și 10`);
     expect(await sourceOf10({ ...right, 10: [2000, 220] })).toBe(more);
   });
 });
