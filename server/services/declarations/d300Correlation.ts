@@ -54,8 +54,11 @@ export async function correlateD300WithSaft(
     const found = await saftSideOf(saft, buckets, vat);
     const checks = await withLeftOut(checksOf(element, { base, vat }, found), saft, buckets, uncertain);
     const codes = Object.values(buckets).flat();
-    const ofCodes = totalOf(saft.amounts, codes);
-    const difference = { base: base - ofCodes.base, vat: vat - ofCodes.vat };
+    const [ofCodes, ofCars] = [totalOf(saft.amounts, codes), halfNotDeducted(saft.amounts, codes)];
+    const difference = {
+      base: base - ofCodes.base - ofCars.base,
+      vat: vat - ofCodes.vat - ofCars.vat,
+    };
     rows.push({ element, codes, checks, difference, hasCashVat: found.hasCashVat });
   }
   // Of some months of an import nobody knows what the accounts have without a code.

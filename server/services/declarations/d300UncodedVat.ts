@@ -1,10 +1,11 @@
 import type { ComparisonCheck } from '../../../contract/comparisons.ts';
-import { vatRatesOn } from '../../data/legalLimits.ts';
+import { vatRates, vatRatesOn } from '../../data/legalLimits.ts';
 import { correctionCodes, halfDeducted, taxCodes } from '../../data/taxCodes.ts';
 import { fmtNum, sumOf } from '../../utils/money.ts';
-import { startsWithAny, type Books } from '../books/index.ts';
+import { prefixCondition, startsWithAny, type Books } from '../books/index.ts';
 import { gradeOf, roundingOf } from './checkRows.ts';
 import { d300RowMeta, getRowsForTaxCode } from './d300SaftMapping.ts';
+import { withoutCode } from './uncodedVat.ts';
 
 /*
  * Many programs give no tax code to receipts, to what is paid at the customs or to a dealer's margin, and the return has their
@@ -46,8 +47,14 @@ export async function withVatOfAccounts(
   const explained = new Map<ComparedRow, ComparisonCheck[]>();
   for (const side of ['collected', 'deductible'] as const) {
     const ofSide = rows.filter(({ element }) => sideOf(element) === side);
-    const vat = { side, vat: uncoded[side], uncertain: side === 'collected' ? sumOf(uncertain, 'vat') : 0 };
-    for (const [row, checks] of withReasons(ofSide, vat, month)) explained.set(row, checks);
+    if (!ofSide.some(isJudged)) continue;
+    const besides: Beside =
+      side === 'collected'
+        ? [sumOf(uncertain, 'vat'), 'codurile fără rând sigur']
+        : [await halfOfCars(books), 'jumătatea nededusă a TVA de la autoturisme'];
+    for (const [row, checks] of withReasons(ofSide, { side, vat: uncoded[side], besides }, month)) {
+      explained.set(row, checks);
+    }
   }
   return rows.map((row) => ({ ...row, checks: explained.get(row) ?? row.checks }));
 }
@@ -58,9 +65,9 @@ async function vatWithoutCode(
   uncertain: readonly Amounts[],
 ): Promise<Record<Side, number>> {
   const coded = { collected: sumOf(uncertain, 'vat'), deductible: 0 };
-  for (const [code, { vat }] of amounts) {
+  for (const [code, sum] of amounts) {
     for (const side of new Set(getRowsForTaxCode(code).map(sideOf))) {
-      coded[side] += side === 'deductible' ? vat * shareDeducted(code) : vat;
+      coded[side] += side === 'deductible' ? deductedOf(code, sum) : sum.vat;
     }
   }
   const collected = await books.turnoverWithoutClosing.of(vatAccounts.collected);
@@ -72,22 +79,68 @@ async function vatWithoutCode(
   };
 }
 
-/** What 4426 keeps of a purchase's VAT: its series tells. */
-const shareDeducted = (code: string) =>
-  startsWithAny(code, halfDeducted) ? 0.5 : /^3[59]/.test(code) ? 0 : 1;
+/** What 4426 keeps of a purchase's VAT: its series tells. Of a company car some programs write no more than that. */
+function deductedOf(code: string, { base, vat }: Amounts): number {
+  if (startsWithAny(code, halfDeducted)) return (base * (taxCodes.get(code)?.rate ?? 0)) / 200 || vat / 2;
+  return /^3[59]/.test(code) ? 0 : vat;
+}
+
+/**
+ * The VAT of company cars that receipts without a tax code have among the expenses. The return has it, and 4426 as much
+ * again: both halves belong to the same price.
+ */
+async function halfOfCars(books: Books): Promise<number> {
+  const { postsInvoice } = await books.postedInvoices();
+  const sumsOf = (...accounts: string[]) =>
+    books.slices<{ entry: number; net: number; coded: number }>({
+      select: `line.tranzactie_id AS entry, SUM(line.debit_amount - line.credit_amount) AS net,
+        SUM(CASE WHEN line.tax_code IN ('${withoutCode.join("', '")}') THEN 0 ELSE 1 END) AS coded`,
+      from: 'transaction_lines',
+      where: prefixCondition('line.account_id', accounts),
+      groupBy: 'line.tranzactie_id',
+    });
+  const receipts = new Map<number, { vat: number; price: number }>();
+  for await (const sums of sumsOf('4426')) {
+    for (const { entry, net, coded } of sums) {
+      if (coded > 0 || postsInvoice(entry)) continue;
+      receipts.set(entry, { vat: (receipts.get(entry)?.vat ?? 0) + net, price: 0 });
+    }
+  }
+  for await (const sums of sumsOf('2', '3', '6')) {
+    for (const { entry, net, coded } of sums) {
+      const receipt = receipts.get(entry);
+      if (coded > 0) receipts.delete(entry);
+      else if (receipt) receipt.price += net;
+    }
+  }
+  return sumOf(
+    [...receipts.values()].filter(({ vat, price }) => vat > 0 && isHalfOf(price, vat)),
+    'vat',
+  );
+}
+
+/** Whether this is nearer to half of the VAT, the price having the other half, than to all of it. */
+function isHalfOf(price: number, vat: number): boolean {
+  const rates = vatRates.map(({ rate }) => rate / 100);
+  const distance = (shares: number[]) => Math.min(...shares.map((share) => Math.abs(price * share - vat)));
+  const half = distance(rates.map((rate) => rate / 2 / (1 + rate / 2)));
+  return half <= 0.02 && half < distance(rates);
+}
+
+/** VAT that explains a row together with that of the account, and what it is. */
+type Beside = [vat: number, what: string];
 
 interface VatOfAccount {
   side: Side;
   /** What the account has beyond the tax codes. */
   vat: number;
-  /** Under codes whose row is not certain: the return may have it in any of these rows. */
-  uncertain: number;
+  besides: Beside;
 }
 
 /** The rows that this VAT explains, or where it explains none, those that may have a part of it. */
 function withReasons(
   rows: ComparedRow[],
-  { side, vat, uncertain }: VatOfAccount,
+  { side, vat, besides: [others, ofOthers] }: VatOfAccount,
   month: string,
 ): [ComparedRow, ComparisonCheck[]][] {
   if (Math.abs(vat) < 1 && !rows.some(({ hasCashVat }) => hasCashVat)) return [];
@@ -95,14 +148,14 @@ function withReasons(
   const fitting = possible.filter(isAtItsRate);
   const whole = fitting.filter((row) => !fitting.some((other) => isPartOf(row, other)));
   const alone = comingTo(vat, whole);
-  const found = alone ?? comingTo(vat + uncertain, whole) ?? [];
+  const found = alone ?? comingTo(vat + others, whole) ?? [];
 
   const more = `contul ${vatAccounts[side]} are cu ${fmtNum(Math.abs(vat))} lei mai ${vat < 0 ? 'puțin' : 'mult'} decât s-a găsit după coduri`;
   if (found.length === 0) return possible.filter(isJudged).map((row) => [row, withReason(row, more)]);
   const numbers = found.map(({ element }) => d300RowMeta.get(element)?.printed ?? element);
   const reason = [
     more,
-    ...(alone ? [] : ['împreună cu codurile fără rând sigur']),
+    ...(alone ? [] : [`împreună cu ${ofOthers}`]),
     `ceea ce explică ${numbers.length > 1 ? `rândurile ${listed.format(numbers)}` : 'diferența'}`,
   ].join(', ');
   const explained = fitting.filter((row) => found.some((one) => one === row || isPartOf(row, one)));
@@ -111,7 +164,8 @@ function withReasons(
 
 const listed = new Intl.ListFormat('ro');
 
-const differs = ({ checks }: ComparedRow) => checks.some(({ status }) => status !== 'ok');
+const differs = ({ checks, difference: { base, vat } }: ComparedRow) =>
+  checks.some(({ status }) => status !== 'ok') && [base, vat].some((amount) => gradeOf(amount) !== 'ok');
 const isJudged = ({ checks }: ComparedRow) =>
   checks.some(({ status }) => status !== 'ok' && status !== 'info');
 

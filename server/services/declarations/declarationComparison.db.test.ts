@@ -259,6 +259,36 @@ describe('a till that sells at two rates', () => {
   });
 });
 
+test.each([
+  [
+    'on an invoice that shows the deducted half',
+    (file: AuditFile) => {
+      const lines = [{ account_id: '6022', amount: 1000, ...under('341104', 105) }];
+      const entry = [debit('6022', 1105, under('341104', 105)), debit('4426', 105), credit('401', 1210)];
+      file.purchase({ supplier: 'Petrol Olt SA', lines, entry });
+    },
+  ],
+  [
+    'on a receipt without a tax code',
+    (file: AuditFile) =>
+      file.post([debit('6022', 1000), debit('6022', 105), debit('4426', 105), credit('5311', 1210)]),
+  ],
+])('fuel of a company car %s is no fault beside other receipts without a code', async (_name, buyFuel) => {
+  const file = emptyBooks({ start_date: '2025-10-01' });
+  file.purchase({
+    supplier: 'Angro SRL',
+    lines: [{ account_id: '371', amount: 800, tax_code: '301105', tax_amount: 88 }],
+  });
+  file.post([debit('604', 200), debit('4426', 22), credit('5311', 222)]);
+  buyFuel(file);
+  const { importId } = await importFixture(getDatabase(), file);
+  const errorsOf = async (fuel: readonly [number, number]) =>
+    (await compareDeclarationWithSaft(returnOf({ 9: [0, 0], 22: fuel, 23: [1000, 110] }, 10), importId))
+      .summary.erori;
+  expect(await errorsOf([1000, 210])).toBe(0);
+  expect(await errorsOf([1500, 315])).toBeGreaterThan(0);
+});
+
 const under = (tax_code: string, tax_amount = 0) => ({ tax_type: '300', tax_code, tax_amount });
 
 /** What a return of October 2025 differs by, where it does. */
