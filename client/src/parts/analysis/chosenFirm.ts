@@ -3,8 +3,7 @@ import { useLoad, type Load } from '../../ui/index.ts';
 import { useAddress } from '../address.ts';
 
 /**
- * The company that a page's address names, and what the server says of it, asked for with every choice. What was
- * shown of another one goes at once.
+ * The company that a page's address names, and what the server says of it, asked for with every choice.
  *
  *     const { shown, state } = useChosenFirm(async (cui) => (await apiClient.getIstoricVerificari(cui)).data);
  *     <ComparisonFirmPicker v-model="shown.firma" />
@@ -18,10 +17,7 @@ export function useChosenFirm<Data>(request: (cui: string) => Promise<Data>): {
   const state = useLoad(request);
   watch(
     () => shown.firma,
-    (cui) => {
-      state.data.value = undefined;
-      if (cui) void state.load(cui);
-    },
+    (cui) => cui && state.load(cui),
     { immediate: true },
   );
   return { shown, state };

@@ -37,7 +37,7 @@ it('shows the reply of the latest request, whichever arrives last', async () => 
   scope.stop();
   answer('4')?.reply();
   await settled();
-  expect(data.value).toBe('răspuns 2');
+  expect(data.value).toBeUndefined();
 });
 
 it('keeps what was there when a request fails, and says why in the words of the server', async () => {
@@ -84,4 +84,24 @@ it('asks again by itself for what cannot be answered yet, as long as somebody wa
   pass();
   await settled();
   expect(asked).toBe(3);
+});
+
+it('shows nothing of an earlier question beside a later one, which alone is asked again', async () => {
+  const scope = effectScope();
+  const { request, answer } = slowServer();
+  const { data, error, load, reload } = scope.run(() => useLoad(request)) ?? expect.fail();
+  void load('octombrie');
+  answer('octombrie')?.reply();
+  await settled();
+
+  void load('noiembrie');
+  expect(data.value).toBeUndefined();
+  answer('noiembrie')?.fail(new Error('oprit'));
+  await settled();
+  expect([data.value, error.value]).toEqual([undefined, 'oprit']);
+  void reload();
+  answer('noiembrie')?.reply();
+  await settled();
+  expect([data.value, error.value]).toEqual(['răspuns noiembrie', null]);
+  scope.stop();
 });

@@ -3,21 +3,23 @@ import { apiErrorText, isPassing } from './errors.ts';
 import { useLatest } from './latest.ts';
 
 export interface Load<Arguments extends unknown[], Data> {
-  /** The last reply; it stays while a newer one loads, and when that fails. */
+  /** The last reply; it stays while the same is asked again, and when that fails. */
   data: ShallowRef<Data | undefined>;
   /** True from the start until the latest request has ended. */
-  loading: Ref<boolean>;
-  /** Why the latest request failed, in words for the user. */
-  error: Ref<string | null>;
+  loading: Readonly<Ref<boolean>>;
+  /** Why the latest request failed, in words for the user: only `load` knows what `reload` would repeat. */
+  error: Readonly<Ref<string | null>>;
+  /** Asks; with other parameters than before, what was said of those goes at once. */
   load: (...parameters: Arguments) => Promise<void>;
-  /** The same request again. */
+  /** The latest request again. */
   reload: () => Promise<void>;
   /** The same, while the reader goes on with what is there. */
   refresh: () => Promise<void>;
 }
 
 /**
- * One area of a page that shows a reply of the server; `LoadArea` draws its states. What cannot be answered yet is
+ * One area of a page that shows a reply of the server; `LoadArea` draws its states. Whatever a page asks for there goes
+ * through `load`, or its failure would stand over a button that repeats an older question. What cannot be answered yet is
  * asked for again by itself, and counts as loading until then.
  */
 export function useLoad<Arguments extends unknown[], Data>(
@@ -27,10 +29,11 @@ export function useLoad<Arguments extends unknown[], Data>(
   const loading = ref(true);
   const error = ref<string | null>(null);
   const latest = useLatest();
-  let wanted: Arguments | undefined;
+  let asked: Arguments | undefined;
 
   async function load(...parameters: Arguments): Promise<void> {
-    wanted = parameters;
+    if (JSON.stringify(parameters) !== JSON.stringify(asked)) data.value = undefined;
+    asked = parameters;
     loading.value = true;
     await ask(parameters);
   }
@@ -58,7 +61,7 @@ export function useLoad<Arguments extends unknown[], Data>(
     loading,
     error,
     load,
-    reload: async () => wanted && load(...wanted),
-    refresh: async () => wanted && ask(wanted),
+    reload: async () => asked && load(...asked),
+    refresh: async () => asked && ask(asked),
   };
 }

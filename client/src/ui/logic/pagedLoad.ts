@@ -10,17 +10,23 @@ export interface PagedLoad<Page> extends Load<[page: number], Page> {
 export function usePagedLoad<Page extends { page: number }>(
   request: (page: number) => Promise<Page>,
 ): PagedLoad<Page> {
-  const state = useLoad(request);
+  // The page is no parameter: the one in view stays while another is on its way.
+  let wanted = 1;
+  const state = useLoad(() => request(wanted));
+  const load = (page: number) => {
+    wanted = page;
+    return state.load();
+  };
   const current = ref(1);
   // The reply tells which page it is; when none came, the reader still has the one before.
   watch(state.loading, (loading) => !loading && (current.value = state.data.value?.page ?? 1));
 
   const page = computed({
     get: () => current.value,
-    set(wanted) {
-      current.value = wanted;
-      void state.load(wanted);
+    set(page) {
+      current.value = page;
+      void load(page);
     },
   });
-  return { ...state, page };
+  return { ...state, load, page };
 }

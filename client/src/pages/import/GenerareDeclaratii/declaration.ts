@@ -1,16 +1,34 @@
-import { onScopeDispose, watch } from 'vue';
-import { apiErrorText, useLoad, type Load } from '../../../ui/index.ts';
+import { computed, onScopeDispose, watch, type ComputedRef } from 'vue';
+import { useLoad, type Load } from '../../../ui/index.ts';
+
+export interface FormDeclaration<Declaration> extends Pick<
+  Load<[], unknown>,
+  'loading' | 'error' | 'reload'
+> {
+  /** Of whichever period: what it says of the import holds for all. */
+  latest: ComputedRef<Declaration | undefined>;
+  /** Of the period that the form names: none while that is worked out, nor when it cannot be. */
+  current: ComputedRef<Declaration | undefined>;
+}
 
 /**
- * The declaration that a form makes. What it depends on is watched: a change makes it anew under the declarant's hands,
- * unless `again` has nothing to ask for. A question that nobody waits for any more is given up, since its answer may
- * cost the server a whole import.
+ * The declaration that a form makes. The first one fills the form; from then on the form says what is declared, and a
+ * change makes it anew under the declarant's hands, unless `again` has nothing to ask for. A question that nobody waits
+ * for any more is given up, since its answer may cost the server a whole import.
  */
-export function useDeclaration<Declaration>(
-  first: (signal: AbortSignal) => Promise<Declaration>,
-  dependsOn: () => unknown,
-  again: (shown: Declaration, signal: AbortSignal) => Promise<Declaration> | null,
-): Load<never[], Declaration> {
+export function useDeclaration<Declaration>({
+  first,
+  period,
+  dependsOn,
+  again,
+}: {
+  first: (signal: AbortSignal) => Promise<Declaration>;
+  /** What the form says of the period. */
+  period: () => unknown;
+  /** What else of the form changes the declaration. */
+  dependsOn: () => unknown;
+  again: (known: Declaration, signal: AbortSignal) => Promise<Declaration> | null;
+}): FormDeclaration<Declaration> {
   let asking = new AbortController();
   const giveUp = () => asking.abort();
   const newQuestion = () => {
@@ -20,24 +38,24 @@ export function useDeclaration<Declaration>(
   };
   onScopeDispose(giveUp);
 
-  const declaration = useLoad(() => first(newQuestion()));
-  void declaration.load();
+  const chosen = computed(() => JSON.stringify(period()));
+  const state: Load<[], { made: Declaration; of: string }> = useLoad(async () => {
+    const signal = newQuestion();
+    const known = state.data.value;
+    if (!known) return { made: await first(signal), of: chosen.value };
+    const of = chosen.value;
+    const made = await again(known.made, signal);
+    return made ? { made, of } : known;
+  });
+  void state.load();
+
+  const latest = computed(() => state.data.value?.made);
   watch(
-    () => declaration.data.value && JSON.stringify(dependsOn()),
-    async (_now, before) => {
-      const shown = declaration.data.value;
-      // The first reply fills the form itself.
-      if (before === undefined || !shown) return;
-      const signal = newQuestion();
-      try {
-        const made = await again(shown, signal);
-        if (!made || signal.aborted) return;
-        declaration.data.value = made;
-        declaration.error.value = null;
-      } catch (failure) {
-        if (!signal.aborted) declaration.error.value = apiErrorText(failure);
-      }
-    },
+    () => latest.value && chosen.value + JSON.stringify(dependsOn()),
+    (_now, before) => before !== undefined && state.load(),
   );
-  return declaration;
+
+  const { loading, error, reload } = state;
+  const current = computed(() => (state.data.value?.of === chosen.value ? latest.value : undefined));
+  return { loading, error, reload, latest, current };
 }
