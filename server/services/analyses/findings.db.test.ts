@@ -249,3 +249,11 @@ test('the narrative calls no books sound that a declaration contradicts', async 
   expect(await told()).toContain('Comparația cu declarațiile depuse are 2 erori.');
   expect((await told()).match(praise)).toBeNull();
 });
+
+test('the narrative names errors of equal weight by their codes, whichever were found first', async () => {
+  const errors = ['Z-3', 'Z-1', 'Z-2', 'Z-4'].map((rule) => ({ category: 'Jurnal', rule, title: rule }));
+  const found = [...errors, { category: 'Balanță', rule: 'A-1', title: 'A-1' }];
+  const { sectiuni } = await narrativeReport(await importWith(found));
+  const told = sectiuni.flatMap(({ continut }) => continut.match(/(?<=^• ).*$/gm) ?? []);
+  expect(told).toEqual(['A-1', 'Z-1', 'Z-2']);
+});

@@ -1,5 +1,5 @@
 import type { ResultStatus, StoredResult } from '../../../contract/results.ts';
-import { getDatabase, type Value } from '../../config/database.ts';
+import { getDatabase } from '../../config/database.ts';
 import { wholeSentences } from '../../base/documents/pdfFormats.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
@@ -33,21 +33,27 @@ export async function impactOf(importId: number): Promise<{ erori: number; avert
 }
 
 /**
- * The first findings of a status, of one category or by category, but for some rules. Their details are plain text and short: a
- * finding may bring a table of hundreds of rows, and a file thousands of findings.
+ * The first findings of a status by category, of one category or rule, but for some rules. Their details are plain text
+ * and short: a finding may bring a table of hundreds of rows, and a file thousands of findings.
  */
 export async function firstFindings(
   importId: number,
   {
     status,
     categorie,
+    cod_regula,
     most,
     except = [],
-  }: { status: ResultStatus; categorie?: string; most: number; except?: string[] },
+  }: Partial<Pick<StoredResult, 'categorie' | 'cod_regula'>> & {
+    status: ResultStatus;
+    most: number;
+    except?: string[];
+  },
 ): Promise<(StoredResult & { detalii: string })[]> {
   const current = await currentIds(importId);
-  const [condition, values]: [string, Value[]] =
-    categorie === undefined ? ['', []] : ['AND categorie = ?', [categorie]];
+  const meant = Object.entries({ categorie, cod_regula }).filter(([, wanted]) => wanted !== undefined);
+  const condition = meant.map(([column]) => `AND COALESCE(${column}, '') = ?`).join(' ');
+  const values = meant.map(([, wanted]) => wanted ?? '');
   const others = except.length > 0 ? `AND COALESCE(cod_regula, '') NOT IN (${placeholders(except)})` : '';
   const found = await getDatabase().all<{ id: number }>(
     `SELECT id FROM verificari WHERE import_id = ? AND status = ? ${condition} ${others} AND ${current.condition}

@@ -269,14 +269,18 @@ async function aboutFindings({ id, comparison_errors }: ImportRow, kinds: Counte
   return `${begun} Cele mai importante erori:${errors.join('')}${isMuch ? '\n⚠️ Rata de erori depășește 10% — se recomandă revizuire urgentă.' : ''}`;
 }
 
-/** The first three, those that weigh most in the risk score before the others. */
+/** The first three by their codes, those that weigh most in the risk score before the others. */
 async function gravestErrors(importId: number, kinds: CountedKind[]): Promise<string[]> {
-  const categories = kinds.filter(({ status }) => status === 'eroare').map(({ categorie }) => categorie);
+  const weightOf = ({ categorie }: CountedKind) => (isHighRisk(categorie) ? 1 : 0);
+  const codeOf = ({ cod_regula }: CountedKind) => cod_regula ?? '';
+  const ofErrors = kinds
+    .filter(({ status }) => status === 'eroare')
+    .sort((a, b) => weightOf(b) - weightOf(a) || codeOf(a).localeCompare(codeOf(b)));
   const titles: string[] = [];
-  for (const categorie of new Set([...categories.filter(isHighRisk), ...categories])) {
+  for (const kind of ofErrors) {
     const most = 3 - titles.length;
     if (most === 0) break;
-    const errors = await firstFindings(importId, { status: 'eroare', categorie, most });
+    const errors = await firstFindings(importId, { ...kind, most });
     titles.push(...errors.map(({ regula }) => regula));
   }
   return titles;
