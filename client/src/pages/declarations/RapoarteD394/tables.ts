@@ -23,8 +23,8 @@ export type ReportRow = Record<string, string | number> & {
 const text = (key: string, label: string, phone?: 'name' | 'below' | 'none') => ({ key, label, phone });
 const number = (key: string, label: string) => ({ key, label, kind: 'number' as const });
 const amount = (key: string, label: string) => ({ key, label, kind: 'amount' as const });
-const base = amount('baza', 'Bază impozabilă');
-const vat = amount('tva', 'TVA');
+const base = { ...amount('baza', 'Bază impozabilă'), phone: 'first' as const };
+const vat = { ...amount('tva', 'TVA'), phone: 'first' as const };
 const operations = number('count', 'Nr. operațiuni');
 const blue = 'var(--series-1)';
 
@@ -54,10 +54,10 @@ export function synthesisTable({ sintezaTipuri }: DeclarationReport): ReportTabl
     title: 'Sinteză pe Tipuri Operațiuni + Cote TVA',
     columns: [
       text('tip', 'Tip', 'name'),
-      text('cotaTva', 'Cotă TVA'),
+      text('cotaTva', 'Cotă TVA', 'below'),
       operations,
       number('parteneri', 'Parteneri'),
-      amount('baza', 'Bază'),
+      { ...base, label: 'Bază' },
       vat,
     ],
     rows: sintezaTipuri.map((row) => ({ ...row, key: `${row.tip} ${row.cota}`, cotaTva: `${row.cota}%` })),
