@@ -240,7 +240,7 @@ test('a link of the portal signs in once, also in place of somebody else', async
   await page.getByRole('button', { name: `Continuă cu ${user.email}` }).click();
   await page.waitForURL(`${app}/`);
   expect(await signedInAs()).toBe(user.email);
-  expect(await ask('GET', '/api/auth/me', { token: guestToken })).toMatchObject({ status: 401 });
+  await expect.poll(() => ask('GET', '/api/auth/me', { token: guestToken })).toMatchObject({ status: 401 });
   await page.goBack();
   expect(page.url()).toBe(`${app}/`);
   expect(faults).toEqual([]);

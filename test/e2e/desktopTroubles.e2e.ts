@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import SqliteConnection from 'better-sqlite3';
@@ -55,13 +55,16 @@ test('a restore comes to its end without its window, which a new start brings ba
   await upload(auditFile().next().xml());
   await expect.poll(() => importsOf(page)).toHaveLength(2);
 
+  // It ends when both the window has gone and somebody has started the program again.
+  let end = () => {};
+  held.path = join(places('office').folder, 'restore.json');
+  held.until = new Promise<void>((resolve) => (end = resolve));
   await restore(page, archive);
-  // It has begun when the present data move away; the new server takes its time after that.
-  const { folder } = places('office');
-  const hasBegun = () => readdirSync(folder).some((name) => name.startsWith('pre-restore-'));
-  await expect.poll(hasBegun, { interval: 5 }).toBe(true);
+  await expect.poll(() => existsSync(held.path)).toBe(true);
   await page.close();
   expect(await startProgram(places('office'))).toBeNull();
+  end();
+  Object.assign(held, { path: '', until: undefined });
   await expect.poll(() => pageOf('office')).not.toBe(page);
   await pageOf('office').waitForURL(/\/login/);
   await pageOf('office').getByText('Restaurarea s-a încheiat').waitFor();

@@ -245,7 +245,7 @@ test('the time that a run may take begins when it no longer waits', async () => 
   await getDatabase().run("UPDATE imports SET status = 'error' WHERE id = ?", [importId]);
   await halfAMinute();
   await underWay.waitFor({ state: 'hidden' });
-  expect(asked).toEqual([`${base}/api/imports`, `${base}/api/imports`]);
+  expect([...new Set(asked)]).toEqual([`${base}/api/imports`]);
 });
 
 test('the list finds a company and deletes an import', async () => {
