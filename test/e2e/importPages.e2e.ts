@@ -128,11 +128,13 @@ test('a search that is typed while the next page is on its way does not call it 
   await importFixture(getDatabase(), auditFile(), { userId });
   const { page, faults } = await visit(browser);
   await page.goto(`${base}/app/dashboard-saft`);
+  const search = page.getByPlaceholder('Caută CIF sau firmă...');
+  await search.waitFor();
   let arrive = () => {};
   const held = new Promise<void>((resolve) => (arrive = resolve));
   await page.route('**/assets/CalendarFiscal*.js', async (route) => held.then(() => route.continue()));
   await page.getByRole('link', { name: 'Calendar Fiscal' }).click();
-  await page.getByPlaceholder('Caută CIF sau firmă...').fill('exemplu');
+  await search.fill('exemplu');
   await page.waitForURL(/cauta=exemplu/);
   arrive();
   await page.getByRole('heading', { name: 'Calendar Fiscal' }).waitFor();
