@@ -99,7 +99,7 @@ it('lets accounts take turns, however many calls one of them waits with', async 
   expect(askedPaths().map((path) => path.slice(7))).toEqual(['a1', 'b1', 'a2', 'b2', 'a3', 'a4']);
 });
 
-it('gives every fourth call to a long run, and lists of pages theirs, however many lookups go first', async () => {
+it('gives every fourth call to a long run, and every second to lists of pages, however many lookups go first', async () => {
   const service = serviceOf({ pace: 100 });
   const ask = (name: string, times: number, goesFirst = false) =>
     Promise.all(Array.from({ length: times }, () => service.call(`/firme/${name}`, { goesFirst })));
@@ -109,7 +109,7 @@ it('gives every fourth call to a long run, and lists of pages theirs, however ma
     asCaller(2, () => asLongRun(() => ask('import', 2))),
   ]);
   const turns = askedPaths().map((path) => path.slice(7, 8));
-  expect(turns.join('')).toBe('vvvipvvivpvv');
+  expect(turns.join('')).toBe('vpvipvvivvvv');
 });
 
 it('lets accounts have their turns beside jobs that ask call after call for nobody', async () => {

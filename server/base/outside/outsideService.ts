@@ -168,10 +168,11 @@ function patienceOf(services: Map<string, Patience>, service: string): Patience 
 
 /**
  * The one queue of a service: single lookups first, then the calls of long runs; in both, callers take turns. Whoever
- * looks up firm after firm would take every turn of a paced service: after three of them a long run has one.
+ * looks up firm after firm would take every turn of a paced service: after three calls a long run has one, and lists of
+ * pages every second.
  */
 function turnsOf({ pace = 0, atOnce = Infinity }: OutsideServiceOptions) {
-  const line = fairLine<() => void>({ ahead: 3 });
+  const line = fairLine<() => void>({ usual: 1, late: 3 });
   let underWay = 0;
   let earliest = 0;
   let timer: NodeJS.Timeout | undefined;

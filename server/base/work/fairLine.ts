@@ -13,16 +13,21 @@ interface Waiting<Entry> {
 
 /**
  * Who waits, in the order in which they are served: by rank, and in each callers take turns, so that nobody waits for
- * all that somebody else has sent. Within a turn it is first come, first served. When `ahead` in a row have gone before
- * a rank, the first of it is next: else whoever keeps an earlier rank busy would hold it up for ever.
+ * all that somebody else has sent. Within a turn it is first come, first served. `ahead` says how many in a row may go
+ * before a rank: else whoever keeps an earlier one busy would hold it up for ever.
  */
-export function fairLine<Entry>({ ahead = Infinity } = {}) {
+export function fairLine<Entry>(ahead: Partial<Record<Rank, number>> = {}) {
   const waiting: Waiting<Entry>[] = [];
   /**
    * Of each rank the turn that was served last, the last one that each caller has taken, and how many of earlier ranks
    * have been served since.
    */
-  const turns = ranks.map(() => ({ current: 0, taken: new Map<Caller | undefined, number>(), passed: 0 }));
+  const turns = ranks.map((rank) => ({
+    current: 0,
+    taken: new Map<Caller | undefined, number>(),
+    passed: 0,
+    mostPassed: ahead[rank] ?? Infinity,
+  }));
 
   return {
     get length() {
@@ -83,7 +88,8 @@ export function fairLine<Entry>({ ahead = Infinity } = {}) {
   };
 
   function isDue(rank: number): boolean {
-    return (turns[rank]?.passed ?? 0) >= ahead;
+    const { passed = 0, mostPassed = Infinity } = turns[rank] ?? {};
+    return passed >= mostPassed;
   }
 
   function nextTurnOf({ caller, rank }: Waiting<Entry>): number {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { romanianDate } from '../../../contract/calendar.ts';
 import type {
@@ -406,6 +406,7 @@ it('the log is silent of a declaration that goes while it is checked, and names 
     vi.spyOn(getDatabase(), 'bulkInsert').mockRejectedValueOnce(new Error('away')),
   );
   expect(logged.mock.calls).toEqual([['[Declaration]', id, 'away']]);
+  for (const file of [filePath, path]) rmSync(file);
 });
 
 describe('the partners of a D390', () => {
