@@ -8,6 +8,7 @@ import type {
   ShownCheck,
 } from '../../../contract/comparisons.ts';
 import { wasRead, type DeclarationImport } from '../../../contract/declarations.ts';
+import { Replaced } from '../../base/documents/source.ts';
 import { singleRuns } from '../../base/work/singleRuns.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
 import { d300Rows } from '../../data/d300Rows.ts';
@@ -21,7 +22,7 @@ import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { versionOf } from '../../utils/versions.ts';
-import { findImport } from '../books/views/record.ts';
+import { findImport, isKept } from '../books/views/record.ts';
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import { foreignTo } from './coveredMonths.ts';
 import type { D300Record } from './d300Parser.ts';
@@ -58,18 +59,20 @@ export interface ComparedFile {
   filename: string;
 }
 
+/** Nothing is stored beside an import that has gone meanwhile. */
 export async function storeComparison(
   { userId, importId, type, filename }: ComparedFile,
   result: Comparison,
 ): Promise<number> {
   const found = storedOutcome(result);
   const lastInsertRowid = await getDatabase().runTransaction(async (statements) => {
-    const { lastInsertRowid: id } = await statements.run(
-      `INSERT INTO declaration_comparisons (user_id, import_id, declaration_type, declaration_filename,
+    const { lastInsertRowid: id, changes } = await statements.run(
+      `INSERT INTO declaration_comparisons (import_id, user_id, declaration_type, declaration_filename,
          ${Object.keys(found).join(', ')})
-       VALUES (?, ?, ?, ?, ${placeholders(Object.keys(found))})`,
-      [userId, importId, type.slice(0, 10), filename, ...Object.values(found)],
+       SELECT id, ?, ?, ?, ${placeholders(Object.keys(found))} FROM imports WHERE id = ? AND ${isKept}`,
+      [userId, type.slice(0, 10), filename, ...Object.values(found), importId],
     );
+    if (changes === 0) throw new Replaced();
     await keepOperations(statements, id, result.operations ?? []);
     return id;
   });
