@@ -23,7 +23,7 @@ export const longAnalysisPlaces = placesFor(6, { each: 3, waiting: 500 });
 
 /** A PDF, a workbook or a file is being made and written: `base/documents/wholeFile` takes one for each. */
 export const documentPlaces = {
-  /** More than there are for those that read an import: the others never wait for all of these. */
+  /** Two more than can read an import at a time: documents without one find a place. */
   ofAccounts: placesFor(8, { waiting: 500 }),
   ofStrangers: placesFor(4, { waiting: 100 }),
 };

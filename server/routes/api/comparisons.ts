@@ -36,7 +36,7 @@ import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { textOf } from '../../utils/records.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, wholeNumberOf } from '../frame/fields.ts';
-import { verifyD394ImportOwnership, verifyImportOwnership } from '../frame/ownership.ts';
+import { verifyImportOwnership } from '../frame/ownership.ts';
 import { analysis, inAnalysisPlace } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
@@ -64,12 +64,10 @@ export const correlationRoutes = routesOf<CorrelationRoutes>({
 
 async function correlate(request: RequestTo<'GET /correlatie/:d394Id/:saftId'>) {
   const d394Id = idOf(request.params.d394Id);
-  if (!d394Id || !(await verifyD394ImportOwnership(getDatabase(), d394Id, signedInUser(request).id))) {
-    throw new Refusal(404, 'Import D394 negăsit');
-  }
+  const declaration = d394Id && (await findDeclaration(d394Id, signedInUser(request).id));
+  if (!declaration) throw new Refusal(404, 'Import D394 negăsit');
   const saftId = await ownImport(request, request.params.saftId);
-  const isLarge = hasManyPartners(await findDeclaration(d394Id, signedInUser(request).id));
-  return analysis(() => correlateD394Saft(d394Id, saftId), placeIf(isLarge));
+  return analysis(() => correlateD394Saft(d394Id, saftId), placeIf(hasManyPartners(declaration)));
 }
 
 /** All partners of a declaration are in memory beside those of the import: of very large ones, one is read at a time. */
@@ -115,7 +113,7 @@ function compareUpload(request: RequestTo<'POST /declaratii/compare'>) {
       const { operations: _, isUnanswered: __, ...shown } = result;
       return shown;
     };
-    const shown = await inAnalysisPlace(compare, { first: placeIf(isLarge(file)) });
+    const shown = await inAnalysisPlace(compare, { first: placeIf(isLargeFile(file)) });
     await removeUploads([file]);
     return shown;
   });
@@ -129,7 +127,7 @@ function classify(file: Express.Multer.File) {
 const isPdf = ({ originalname }: Express.Multer.File) => extname(originalname).toLowerCase() === '.pdf';
 
 /** A PDF has its declaration packed, to a tenth or so. */
-const isLarge = (file: Express.Multer.File) => file.size > (isPdf(file) ? 2_000_000 : 20_000_000);
+const isLargeFile = (file: Express.Multer.File) => file.size > (isPdf(file) ? 2_000_000 : 20_000_000);
 
 async function listComparisons(request: RequestTo<'GET /declaratii/comparisons/:importId'>) {
   const importId = await ownImport(request, request.params.importId);
