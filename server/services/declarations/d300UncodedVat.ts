@@ -147,15 +147,18 @@ function withReasons(
   const possible = rows.filter((row) => differs(row) && mayComeFromAccount(row, month));
   const fitting = possible.filter(isAtItsRate);
   const whole = fitting.filter((row) => !fitting.some((other) => isPartOf(row, other)));
-  const alone = comingTo(vat, whole);
-  const found = alone ?? comingTo(vat + others, whole) ?? [];
+  const alone = comingTo(vat, whole) ?? [];
+  const found = alone.length > 0 ? alone : (comingTo(vat + others, whole) ?? []);
 
   const more = `contul ${vatAccounts[side]} are cu ${fmtNum(Math.abs(vat))} lei mai ${vat < 0 ? 'puțin' : 'mult'} decât s-a găsit după coduri`;
-  if (found.length === 0) return possible.filter(isJudged).map((row) => [row, withReason(row, more)]);
+  if (found.length === 0) {
+    const differing = Math.abs(vat) < 1 ? [] : possible.filter(isJudged);
+    return differing.map((row) => [row, withReason(row, more)]);
+  }
   const numbers = found.map(({ element }) => d300RowMeta.get(element)?.printed ?? element);
   const reason = [
     more,
-    ...(alone ? [] : [`împreună cu ${ofOthers}`]),
+    ...(found === alone ? [] : [`împreună cu ${ofOthers}`]),
     `ceea ce explică ${numbers.length > 1 ? `rândurile ${listed.format(numbers)}` : 'diferența'}`,
   ].join(', ');
   const explained = fitting.filter((row) => found.some((one) => one === row || isPartOf(row, one)));
