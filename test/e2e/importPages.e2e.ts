@@ -134,7 +134,7 @@ test('a search that is typed while the next page is on its way does not call it 
   const held = new Promise<void>((resolve) => (arrive = resolve));
   await page.route('**/assets/CalendarFiscal*.js', async (route) => held.then(() => route.continue()));
   await page.getByRole('link', { name: 'Calendar Fiscal' }).click();
-  await search.fill('exemplu');
+  await search.pressSequentially('exemplu');
   await page.waitForURL(/cauta=exemplu/);
   arrive();
   await page.getByRole('heading', { name: 'Calendar Fiscal' }).waitFor();

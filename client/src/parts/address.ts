@@ -94,12 +94,13 @@ async function write(router: Router, path: string): Promise<void> {
 /** A replacement by the router would call off the way to the next page; "back" still finds the changes. */
 function writeWhileLeaving(router: Router): void {
   clearTimeout(timer);
-  const { path, query, fullPath } = router.currentRoute.value;
+  const { path, query } = router.currentRoute.value;
   const wanted = router.resolve({ path, query: { ...query, ...changes } });
+  const isChanged = Object.keys(changes).length > 0;
   forgetChanges();
   // "Back" has already gone to another entry of the history.
-  const isHere = window.location.href.endsWith(router.resolve(fullPath).href);
-  if (!isHere || wanted.fullPath === fullPath) return;
+  const isHere = window.location.pathname === router.resolve(path).href;
+  if (!isHere || !isChanged) return;
   window.history.replaceState({ ...window.history.state, current: wanted.fullPath }, '', wanted.href);
 }
 
