@@ -7,6 +7,8 @@ export interface Load<Arguments extends unknown[], Data> {
   data: ShallowRef<Data | undefined>;
   /** True from the start until the latest request has ended. */
   loading: Readonly<Ref<boolean>>;
+  /** Part of it: the server cannot answer yet, and is asked again. */
+  waiting: Readonly<Ref<boolean>>;
   /** Why the latest request failed, in words for the user: only `load` knows what `reload` would repeat. */
   error: Readonly<Ref<string | null>>;
   /** Asks; with other parameters than before, what was said of those goes at once. */
@@ -27,6 +29,7 @@ export function useLoad<Arguments extends unknown[], Data>(
 ): Load<Arguments, Data> {
   const data = shallowRef<Data>();
   const loading = ref(true);
+  const waiting = ref(false);
   const error = ref<string | null>(null);
   const latest = useLatest();
   let asked: Arguments | undefined;
@@ -43,14 +46,17 @@ export function useLoad<Arguments extends unknown[], Data>(
     try {
       const reply = await request(...parameters);
       if (!isLatest()) return;
+      waiting.value = false;
       data.value = reply;
       error.value = null;
     } catch (failure) {
       if (!isLatest()) return;
       if (isPassing(failure)) {
+        waiting.value = true;
         await failure.passed(isLatest);
         return isLatest() ? ask(parameters) : undefined;
       }
+      waiting.value = false;
       error.value = apiErrorText(failure);
     }
     loading.value = false;
@@ -59,6 +65,7 @@ export function useLoad<Arguments extends unknown[], Data>(
   return {
     data,
     loading,
+    waiting,
     error,
     load,
     reload: async () => asked && load(...asked),
