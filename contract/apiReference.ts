@@ -89,7 +89,7 @@ export const apiRoutes: ApiRoute[] = [
   {
     method: 'GET',
     path: '/api/v1/job/:id/raport',
-    text: 'Raportul unic al lotului: toate verificările, într-o listă pe firmă (reguli SAF-T, verificări D394/D390, corelări cu SAF-T), fiecare cu sursa, perioada, explicații, valori așteptate și găsite și temeiul legal. Cu ?cui= rămâne o singură firmă.',
+    text: 'Raportul unic al lotului: toate verificările, într-o listă pe firmă (reguli SAF-T, verificări D394/D390, corelări cu SAF-T), fiecare cu sursa, perioada, explicații, valori așteptate și găsite și temeiul legal. Fișierele care nu au putut fi verificate stau în avertisment. Cu ?cui= rămâne o singură firmă.',
   },
   {
     method: 'GET',

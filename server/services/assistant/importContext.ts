@@ -9,7 +9,8 @@ import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { standingOf, vatOf } from './mcp/figures.ts';
 
 /**
- * An import in a few lines of Markdown, with the other segments of its file; empty when there is none. About its VAT and how the firm stands it says what AI clients are told.
+ * An import in a few lines of Markdown, with the other segments of its file; empty when there is none. About its VAT
+ * and how the firm stands it says what AI clients are told.
  */
 export async function gatherImportContext(importId: number): Promise<string> {
   const file = await findImport(importId);

@@ -6,7 +6,7 @@ import type { Load } from '../../ui/index.ts';
 
 type Work = Pick<ImportRow, 'status' | 'filename' | 'file_path' | 'unfinished'>;
 
-/** Whether the server still works on an import: its results may be there, and be missing what its e-invoices and declarations say. */
+/** Whether the server still works on an import. Verified ones may lack what e-invoices and declarations say. */
 export function isUnderWay({ status, file_path, unfinished }: Omit<Work, 'filename'>): boolean {
   return status === 'processing' || (status !== 'error' && unfinished === 'run' && file_path !== null);
 }
