@@ -1,5 +1,6 @@
 import { isAxiosError, type AxiosRequestConfig } from 'axios';
 import { inDesktopShell } from './desktop.ts';
+import { tellKept } from '../stores/kept.ts';
 import { apiHttp, noTimeout } from './http.ts';
 
 /** Fetches a document and saves it under the name that the server gives it. */
@@ -33,7 +34,12 @@ export async function showDocument(request: AxiosRequestConfig): Promise<void> {
   }
 }
 
+/** They arrive also when the page that asked for them has been left. */
+let underWay = 0;
+tellKept(() => (underWay > 0 ? 'documentul care se întocmește' : null));
+
 async function fetchDocument(request: AxiosRequestConfig) {
+  underWay += 1;
   try {
     return await apiHttp.request<Blob>({ ...request, ...noTimeout, responseType: 'blob' });
   } catch (failure) {
@@ -43,5 +49,7 @@ async function fetchDocument(request: AxiosRequestConfig) {
       failure.response.data = /^\{.*\}$/s.test(text) ? JSON.parse(text) : text;
     }
     throw failure;
+  } finally {
+    underWay -= 1;
   }
 }
