@@ -155,6 +155,12 @@ test('the history counts only periods that were checked', async () => {
   expect(await history()).toEqual(['↓', 88, null, 50, null]);
   await check(4, 3, 1);
   expect(await history()).toEqual(['↑', 88, null, 50, 25]);
+  // Another segment of it is still being checked.
+  await db.run(
+    "UPDATE imports SET status = 'imported', unfinished = 'run' WHERE user_id = ? AND period_start = 4",
+    [userId],
+  );
+  expect(await history()).toEqual(['↓', 88, null, 50, null]);
 });
 
 test('a dashboard needs two periods', async () => {

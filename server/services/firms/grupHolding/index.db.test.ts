@@ -119,6 +119,14 @@ test('sound firms that trade and lend each other money have no finding, and thei
     ...found,
     scorecard: [{ ...first, import_id: again.importId }, ...found.scorecard.slice(1)],
   });
+  // Nobody knows yet whether its books are in order.
+  await getDatabase().run("UPDATE imports SET unfinished = 'run' WHERE user_id = ?", [userId]);
+  expect((await report(2025, 3)).scorecard[0]).toEqual({
+    ...first,
+    import_id: again.importId,
+    erori_verificare: null,
+    avertismente_verificare: null,
+  });
 });
 
 test('a loan on 461 and 455 leaves the sheet, but for what was set against a trade debt', async () => {
