@@ -75,7 +75,8 @@ async function askAmidDeletion(
   const spies = (['all', 'get'] as const).map((read) => {
     const real = db[read].bind(db);
     return vi.spyOn(db, read).mockImplementation(async (sql, values) => {
-      if (!isMarked && isAmid.test(sql)) {
+      // Where something is only counted, nothing is read yet.
+      if (!isMarked && isAmid.test(sql) && !sql.includes(' OFFSET ')) {
         isMarked = true;
         await set('deletion');
       }

@@ -1,5 +1,6 @@
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { d394 } from '../../../test/fixtures/declarations.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startServerProcess } from '../../../test/setup/serverProcess.ts';
@@ -9,12 +10,14 @@ import { closeDatabase, getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 
 let token: string;
+let server: ChildProcess | undefined;
 
 beforeAll(async () => {
   await migrate();
   token = generateToken({ id: await createUser(getDatabase()), email: '', role: 'user' });
   await closeDatabase();
 });
+afterAll(() => server?.kill('SIGKILL'));
 
 it(
   'killed at any write of a D394 that is sent again, the server has one of the two, whole',
@@ -23,13 +26,14 @@ it(
     const kept: string[] = [];
     for (let write = 0, isOver = false; !isOver; write += 1) {
       // The first one stands before any is sent again.
-      const { server, base } = await startServerProcess(undefined, { endsAtWrite: write });
+      const started = await startServerProcess(undefined, { endsAtWrite: write });
+      ({ server } = started);
       const ended = once(server, 'exit');
       const [older = '', ...others] = await wholeOnes();
       expect([write, others]).toEqual([write, []]);
       kept.push(older);
       const file = { name: `${write}.xml`, content: d394({ operations: [{}, {}, {}] }) };
-      const uploads = uploadsTo(base, token);
+      const uploads = uploadsTo(started.base, token);
       await uploads.send('/api/d394/upload', 'saftFile', file).catch(() => 'cut off');
       server.kill('SIGKILL');
       await ended;
