@@ -8,7 +8,7 @@ import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { openBooks } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { closingMonth, daysOf, monthsWithin } from './coveredMonths.ts';
-import { vatOnPayment } from './d394PaidVat.ts';
+import { vatOnPayment } from './paidVat/index.ts';
 import { rowsOfForm } from './d394Rows.ts';
 import { issuedSeries } from './d394Series.ts';
 import { byPartnerAndRate, byRate, partnersByKind, totalsOf } from './d394Summaries.ts';

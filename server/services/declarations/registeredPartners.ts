@@ -7,6 +7,8 @@ export interface Registration extends VatPeriods {
   /** "" of whom it does not know. */
   name: string;
   isOnCashVat: boolean;
+  /** The day on which it left cash VAT; "" where it never did. */
+  leftCashVat: string;
 }
 
 export interface VatPeriods {
@@ -61,12 +63,17 @@ const registrations = answersOfToday(async (questions) => {
       if (silent.has(Number(cui))) return;
       for (const { question } of partners) answers.set(question, registration);
     };
-    for (const { cui, suppliers, denumire = '', scpTVA, perioadeTVA, statusTvaIncasare } of found) {
+    for (const { cui, suppliers, denumire = '', scpTVA, perioadeTVA, ...cashVat } of found) {
       const vat = vatPeriodsOf({ scpTVA, perioade_TVA: perioadeTVA }, day);
-      answer(cui, suppliers, { ...vat, name: denumire, isOnCashVat: statusTvaIncasare === true });
+      answer(cui, suppliers, {
+        ...vat,
+        name: denumire,
+        isOnCashVat: cashVat.statusTvaIncasare === true,
+        leftCashVat: cashVat.dataSfarsitTvaInc?.trim().slice(0, 10) ?? '',
+      });
     }
     for (const { cui, suppliers } of notFound) {
-      answer(cui, suppliers, { name: '', paysVat: false, isOnCashVat: false, periods: [] });
+      answer(cui, suppliers, { name: '', paysVat: false, isOnCashVat: false, leftCashVat: '', periods: [] });
     }
   }
   return answers;

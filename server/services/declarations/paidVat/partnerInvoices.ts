@@ -1,9 +1,9 @@
-import { getDatabase } from '../../config/database.ts';
-import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
-import { sumOf } from '../../utils/money.ts';
-import { ensureDocumentSums, invoiceTables, type Books, type InvoiceKind } from '../books/index.ts';
-import { ratesOfCodes } from './domesticTrade.ts';
-import { withRates, type CodedSum } from './uncodedVat.ts';
+import { getDatabase } from '../../../config/database.ts';
+import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { sumOf } from '../../../utils/money.ts';
+import { ensureDocumentSums, invoiceTables, type Books, type InvoiceKind } from '../../books/index.ts';
+import { ratesOfCodes } from '../domesticTrade.ts';
+import { withRates, type CodedSum } from '../uncodedVat.ts';
 
 /** An invoice that a journal line names, or may mean. */
 export interface TaxedInvoice {

@@ -1,0 +1,112 @@
+import { CASH_VAT_CODES, isTaxedHere } from '../../../data/taxCodes.ts';
+import { sumOf } from '../../../utils/money.ts';
+import { prefixCondition, type Books } from '../../books/index.ts';
+import { findImport } from '../../books/views/record.ts';
+import { partnersOf } from '../bookedPartners.ts';
+import { ownSheet } from '../firmOnForm.ts';
+import type { MovedVat } from './movedVat.ts';
+import { fiveYearsBefore, ratesPaidOn } from './paidPrices.ts';
+import { registrationsOn } from '../registeredPartners.ts';
+import { taxedInvoices } from './taxedInvoices.ts';
+
+/** Of a firm on cash VAT: whether a supplier is on it, too, on a day. */
+export async function suppliersOnCashVat(
+  books: Books,
+  partners: string[],
+  day: string,
+): Promise<(partner: string) => boolean> {
+  const registrationOf = await registrationsOf(books, partners, day);
+  return (partner) => registrationOf(partner)?.isOnCashVat === true;
+}
+
+/** Of any other firm: the VAT that waited for its payment because the supplier is on cash VAT, or was when he charged it. */
+export async function fromCashVat(books: Books, purchases: MovedVat[], day: string): Promise<MovedVat[]> {
+  const named = [...new Set(purchases.flatMap(({ partner }) => partner || []))];
+  const hasLeft = (until?: string | null) => !!until && fiveYearsBefore(day) < until && until <= day;
+  const leftBefore = await registrationsOf(books, named, day);
+  const wasOnCashVat = (partner: string) => hasLeft(leftBefore(partner)?.leftCashVat);
+  // An invoice that comes after its goods moves VAT as well, maybe in a note of its own.
+  const isDoubtful = purchases.some(({ partner }) => partner === '' || wasOnCashVat(partner));
+  const late = isDoubtful ? await lateInvoices(books) : [];
+  const partners = [...new Set([...named, ...late.map(({ partner }) => partner)])];
+  const registrationOf = await registrationsOf(books, partners, day);
+
+  const coded = new Map<string, boolean>();
+  for (const { partner, parts } of await taxedInvoices(books, 'purchase', 'partner', partners)) {
+    for (const { code } of parts) {
+      const told = toldBy(code);
+      if (told !== null) coded.set(partner, told || coded.get(partner) === true);
+    }
+  }
+  const file = await findImport(books.importId);
+  // While it was on cash VAT itself, it had such codes on all that it bought.
+  const own = file && (await ownSheet(file)).entry.inregistrare_RTVAI?.dataSfarsitTvaInc;
+  /** Null where neither a tax code nor the authority tells. */
+  const isOnCashVat = (partner: string, code = '') => {
+    const told = toldBy(code);
+    if (coded.get(partner) || (told && !hasLeft(own))) return true;
+    return registrationOf(partner)?.isOnCashVat ?? told ?? coded.get(partner) ?? null;
+  };
+  const usual = late.filter(({ partner }) => !isOnCashVat(partner));
+  const shares = ratesPaidOn(day).flatMap((rates) => rates.map((rate) => rate / (100 + rate)));
+  const lateVat = [...usual, { vat: sumOf(usual, 'vat'), booked: sumOf(usual, 'booked') }].flatMap(
+    ({ vat, booked }) => [vat, ...shares.map((share) => booked * share)],
+  );
+  const isLate = (vat: number) => lateVat.some((one) => Math.abs(one - vat) < 0.05);
+  return purchases.filter(({ partner, code, vat, payments }) => {
+    // Many programs name nobody and move a month's VAT in one sum.
+    if (partner === '') return isOnCashVat('', code) ?? !isLate(vat);
+    const isPaid = payments.some((one) => one.partner === partner);
+    // What he charged before he left is still due when it is paid.
+    return (isOnCashVat(partner, code) ?? isPaid) || (wasOnCashVat(partner) && (isPaid || !isLate(vat)));
+  });
+}
+
+/** What the tax authority tells of some suppliers. */
+async function registrationsOf(books: Books, partners: string[], day: string) {
+  const partnerOf = await partnersOf(books, 'purchase');
+  const codeOf = (partner: string) => {
+    const filed = partnerOf(partner).filedCode();
+    return filed?.of === 'company' ? filed.code : '';
+  };
+  const registrations = await registrationsOn(day, [...new Set(partners.map(codeOf).filter(Boolean))]);
+  return (partner: string) => registrations.get(codeOf(partner));
+}
+
+/** Whether a tax code tells that the supplier is on cash VAT; null for one that tells nothing of it. */
+const toldBy = (code: string) => CASH_VAT_CODES.has(code) || (isTaxedHere(code) ? false : null);
+
+/** A purchase that was booked on 408 before its invoice came. */
+interface LateInvoice {
+  partner: string;
+  vat: number;
+  /** What it settles there, with the VAT that waited on 4428. */
+  booked: number;
+}
+
+async function lateInvoices(books: Books): Promise<LateInvoice[]> {
+  const settled = new Map<number, number>();
+  const { groups, groupOf } = await books.postedInvoices();
+  for await (const lines of books.slices<{ entry: number; amount: number }>({
+    select: 'line.tranzactie_id AS entry, line.debit_amount - line.credit_amount AS amount',
+    from: 'transaction_lines',
+    where: prefixCondition('line.account_id', ['408']),
+  })) {
+    for (const { entry, amount } of lines) {
+      const group = groupOf(entry);
+      settled.set(group, (settled.get(group) ?? 0) + amount);
+    }
+  }
+  const late: LateInvoice[] = [];
+  if (settled.size === 0) return late;
+  for await (const rows of books.purchases.slices<{ invoice: number; partner: string; vat: number }>({
+    select: `line.invoice_id AS invoice, MAX(COALESCE(invoice.supplier_id, '')) AS partner, SUM(line.vat) AS vat`,
+    groupBy: 'line.invoice_id',
+  })) {
+    for (const { invoice, partner, vat } of rows) {
+      const booked = settled.get(groups.purchase.get(invoice) ?? 0) ?? 0;
+      if (booked > 0) late.push({ partner, vat, booked });
+    }
+  }
+  return late;
+}

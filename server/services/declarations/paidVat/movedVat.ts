@@ -1,0 +1,166 @@
+import { isSameFirm } from '../../../../contract/companyCodes.ts';
+import type { Months } from '../../../../contract/declaredMonths.ts';
+import { getDatabase } from '../../../config/database.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { round2, sumOf } from '../../../utils/money.ts';
+import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
+import { findImport } from '../../books/views/record.ts';
+import { ratesOfCodes } from '../domesticTrade.ts';
+import { accountsOf } from './dueVat.ts';
+
+/** VAT that waited on 4428 until an invoice was paid: 4426 = 4428, or 4428 = 4427. */
+export interface MovedVat {
+  kind: InvoiceKind;
+  /** That of its line. */
+  id: number;
+  /** The entry that moves it. */
+  entry: number;
+  day: string;
+  vat: number;
+  /** As the import names him, or as the only one who is paid there; "" where nothing tells him. */
+  partner: string;
+  /** Its tax code there; "" where it has none. */
+  code: string;
+  /** That of its tax code; 0 without one. */
+  rate: number;
+  /** The only one that other lines of the entry have; 0 where none or several do. */
+  rateBeside: number;
+  /** What he is paid in the entry; where nothing tells him, what all are. */
+  payments: readonly Payment[];
+}
+
+export interface Payment {
+  partner: string;
+  /** With the sign of the VAT that it makes due. */
+  amount: number;
+}
+
+interface Line {
+  entry: number;
+  account: string;
+  /** Debit less credit. */
+  net: number;
+}
+
+interface WholeLine extends Line {
+  id: number;
+  day: string;
+  partner: string;
+  code: string;
+  rate: number;
+}
+
+export async function movedVat(books: Books, kind: InvoiceKind, months: Months | null): Promise<MovedVat[]> {
+  const entries = await movingEntries(books, kind, months);
+  const rateOf = await ratesOfCodes(books);
+  const own = (await findImport(books.importId))?.cui;
+  const found: MovedVat[] = [];
+  for (const ids of slicesOf(entries, 500)) {
+    const rows = await getDatabase().all<
+      Line & Record<'partner' | 'code', string | null> & { id: number; day: string }
+    >(
+      `SELECT line.id, line.tranzactie_id AS entry, line.account_id AS account, line.debit_amount - line.credit_amount AS net,
+           line.${accountsOf[kind].column} AS partner, line.tax_code AS code,
+           COALESCE(entry.transaction_date, '') AS day
+         FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+         WHERE line.tranzactie_id IN (${placeholders(ids)}) ORDER BY line.id`,
+      ids,
+    );
+    const lines = rows.map(({ partner, code, ...line }): WholeLine => {
+      // "0" stands for nobody, and so does the firm's own code.
+      const isNobody = !partner || partner === '0' || isSameFirm(partner, own);
+      return { ...line, partner: isNobody ? '' : partner, code: code ?? '', rate: rateOf(code ?? '') };
+    });
+    for (const entry of groupedBy(lines, (line) => line.entry).values()) found.push(...movedIn(entry, kind));
+    await turnOfEventLoop();
+  }
+  return found;
+}
+
+async function movingEntries(books: Books, kind: InvoiceKind, months: Months | null): Promise<number[]> {
+  const entries = new Map<number, Line[]>();
+  const ofPeriod = months && ofMonths('entry', months);
+  for await (const lines of books.slices<Line>({
+    select: `line.tranzactie_id AS entry, line.account_id AS account,
+      line.debit_amount - line.credit_amount AS net`,
+    from: 'transaction_lines',
+    join: ofPeriod ? 'JOIN tranzactii entry ON entry.id = line.tranzactie_id' : '',
+    where: `${prefixCondition('line.account_id', ['4426', '4427', '4428', notDeducted])} ${ofPeriod ? `AND ${ofPeriod.where}` : ''}`,
+    parameters: ofPeriod?.parameters,
+  })) {
+    for (const line of lines) addTo(entries, line.entry, line);
+  }
+  return [...entries].flatMap(([entry, lines]) => (matched(lines, kind).length > 0 ? entry : []));
+}
+
+const notDeducted = '635';
+
+/** What stands on 4426 or 4427 and, with the other sign, on 4428: all of it, or line by line. */
+function matched<One extends Line & { rate?: number }>(lines: One[], kind: InvoiceKind) {
+  const on = (account: string, sign: number) =>
+    lines.flatMap((line) => {
+      const vat = sign * round2(line.net);
+      return vat !== 0 && startsWithAny(line.account, [account]) ? [{ line, vat }] : [];
+    });
+  const sign = kind === 'purchase' ? 1 : -1;
+  const [due, deferred] = [on(accountsOf[kind].due, sign), on('4428', -sign)];
+  const isAll = (side: typeof due) => round2(sumOf(side, 'vat')) === round2(sumOf(deferred, 'vat'));
+  if (isAll(due)) {
+    // The side that tells more: by tax codes, else by a line for each rate.
+    const told = (side: typeof due) => side.filter(({ line }) => line.rate).length;
+    return (told(deferred) - told(due) || deferred.length - due.length) > 0 ? deferred : due;
+  }
+  // Half of the VAT on a company car becomes an expense, but all of it was paid.
+  if (due.length > 0 && isAll([...due, ...on(notDeducted, sign)])) return deferred;
+  const waiting = groupedBy(deferred.reverse(), ({ vat }) => vat);
+  return due.flatMap(({ line, vat }) => {
+    const opposite = waiting.get(vat)?.pop();
+    return opposite ? { line: line.rate ? line : opposite.line, vat } : [];
+  });
+}
+
+/**
+ * A shop that keeps its stock at retail prices has the VAT of these on 4428, too: it comes and goes with the margin, on 378.
+ */
+function withoutStock(entry: WholeLine[]): WholeLine[] {
+  const has = (...accounts: string[]) => entry.some(({ account }) => startsWithAny(account, accounts));
+  if (!has('378')) return entry;
+  const stock = new Set(entry.flatMap(({ account, net }) => (startsWithAny(account, ['371']) ? -net : [])));
+  const isOfStock = ({ account, net }: WholeLine) =>
+    startsWithAny(account, ['4428']) && (stock.has(net) || !has('401', '404', '411'));
+  return entry.filter((line) => !isOfStock(line));
+}
+
+function movedIn(entry: WholeLine[], kind: InvoiceKind): MovedVat[] {
+  const moved = matched(withoutStock(entry), kind);
+  const total = round2(sumOf(moved, 'vat'));
+  const paid = entry
+    .filter(({ account }) => startsWithAny(account, accountsOf[kind].partner))
+    .map(({ partner, net }) => ({ partner, amount: kind === 'purchase' ? net : -net }));
+  // An invoice that comes after its goods moves the VAT as well, but owes more where a payment owes less.
+  if (total === 0 || Math.sign(round2(sumOf(paid, 'amount'))) === -Math.sign(total)) return [];
+  const coded = entry.filter(({ rate }) => rate > 0);
+  const [rateBeside = 0, ...others] = new Set(coded.map(({ rate }) => rate));
+  const paidTo = groupedBy(paid, ({ partner }) => partner);
+  for (const [partner, those] of paidTo) {
+    if (Math.sign(round2(sumOf(those, 'amount'))) !== Math.sign(total)) paidTo.delete(partner);
+  }
+  const [only, another] = paidTo.keys();
+  const all = paid.filter(({ partner }) => paidTo.has(partner));
+  return moved.map(({ line, vat }) => {
+    const partner = line.partner || (another === undefined ? (only ?? '') : '');
+    return {
+      kind,
+      id: line.id,
+      entry: line.entry,
+      day: line.day,
+      vat,
+      partner,
+      code: (line.rate ? line : coded.find((one) => one.partner === partner))?.code ?? '',
+      rate: line.rate,
+      rateBeside: others.length > 0 || another !== undefined ? 0 : rateBeside,
+      payments: partner ? [...(paidTo.get(partner) ?? []), ...(paidTo.get('') ?? [])] : all,
+    };
+  });
+}

@@ -1,0 +1,207 @@
+import type { Months } from '../../../../contract/declaredMonths.ts';
+import { getDatabase } from '../../../config/database.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { round2, sumOf } from '../../../utils/money.ts';
+import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
+import { accountsOf } from './dueVat.ts';
+import type { TaxedInvoice } from './taxedInvoices.ts';
+
+/** What some partners paid, or were paid, in some months, and for which invoices. */
+export interface PaidDebts {
+  /** The part that was paid of what a group of entries posts for a partner. */
+  partOf: (entry: number, partner: string) => number;
+  /** The same of invoices that earlier files have. */
+  older: { invoice: TaxedInvoice; part: number }[];
+  /** What was paid for invoices that no file has, by partner. */
+  unknown: ReadonlyMap<string, number>;
+  /** By partner and day. */
+  payments: ReadonlyMap<string, number[]>;
+}
+
+interface Wanted {
+  partners: ReadonlySet<string>;
+  months: Months | null;
+  /** Finds the invoices that come to what a partner owed, or was owed, when this file began: the oldest first. */
+  earlierInvoices?: (owed: ReadonlyMap<string, number>) => Promise<ReadonlyMap<string, TaxedInvoice[]>>;
+}
+
+export async function paidDebts(
+  books: Books,
+  kind: InvoiceKind,
+  { partners, months, earlierInvoices }: Wanted,
+): Promise<PaidDebts> {
+  const { groupOf, postsInvoice } = await books.postedInvoices();
+  const before = await owedBefore(books, kind);
+  const parts = new Map<string, number>();
+  const older: PaidDebts['older'] = [];
+  const unknown = new Map<string, number>();
+  const paidOn = new Map<string, number[]>();
+  for (const some of slicesOf([...partners], 500)) {
+    const ofPartner = groupedBy(await linesOf(books, kind, some, months), ({ partner }) => partner);
+    const owing = new Map(
+      Array.from(ofPartner, ([partner, lines]) => {
+        // A file may not tell what it begins with: more was paid than it has invoices for.
+        return [partner, Math.max(before.get(partner) ?? 0, -sumOf(lines, 'owed'))];
+      }),
+    );
+    const earlier = await earlierInvoices?.(owing);
+    for (const [partner, lines] of ofPartner) {
+      const posted = lines.filter(({ entry }) => postsInvoice(entry));
+      const debts = [
+        ...openDebts(earlier?.get(partner) ?? [], owing.get(partner) ?? 0),
+        ...Array.from(
+          groupedBy(posted, ({ entry }) => groupOf(entry)),
+          debtOf,
+        ),
+      ];
+      const payments = lines.filter(({ entry }) => !postsInvoice(entry));
+      const strange = settle(debts, payments, owing.get(partner) ?? 0);
+      if (strange > 0) unknown.set(partner, strange);
+      for (const { day, owed, isWithin } of payments) {
+        if (isWithin && owed < 0) addTo(paidOn, `${partner} ${day}`, -owed);
+      }
+      for (const { entry, invoice, whole, paid } of debts) {
+        const part = whole === 0 ? 1 : paid / whole;
+        if (!invoice) parts.set(`${entry} ${partner}`, part);
+        else if (part !== 0) older.push({ invoice, part });
+      }
+    }
+    await turnOfEventLoop();
+  }
+  // What is paid in cash may stand on none of these accounts.
+  return {
+    partOf: (entry, partner) => parts.get(`${entry} ${partner}`) ?? 1,
+    older,
+    unknown,
+    payments: paidOn,
+  };
+}
+
+interface Line {
+  entry: number;
+  partner: string;
+  day: string;
+  document: string;
+  /** Above zero what is owed anew, below what is paid. */
+  owed: number;
+  /** 0 before the months, 1 in them. */
+  isWithin: number;
+}
+
+/** What partners were invoiced and paid until the months end. */
+async function linesOf(
+  books: Books,
+  kind: InvoiceKind,
+  partners: string[],
+  months: Months | null,
+): Promise<Line[]> {
+  const { partner: accounts, column } = accountsOf[kind];
+  const within = months && ofMonths('entry', months);
+  const until = months && ofMonths('entry', { ...months, first: 0 });
+  return await getDatabase().all<Line>(
+    `SELECT line.tranzactie_id AS entry, line.${column} AS partner, COALESCE(entry.transaction_date, '') AS day,
+       COALESCE(line.source_document_id, '') AS document,
+       (line.debit_amount - line.credit_amount) * ${kind === 'sales' ? 1 : -1} AS owed,
+       ${within ? `CASE WHEN ${within.where} THEN 1 ELSE 0 END` : '1'} AS isWithin
+     FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+     WHERE line.import_id = ? AND line.${column} IN (${placeholders(partners)})
+       AND ${prefixCondition('line.account_id', accounts)} ${until ? `AND ${until.where}` : ''}
+     ORDER BY entry.transaction_date, line.id`,
+    [...(within?.parameters ?? []), books.importId, ...partners, ...(until?.parameters ?? [])],
+  );
+}
+
+/** An invoice, or several that the same entries post. */
+interface Debt {
+  /** The group of these entries; an invoice of an earlier file has none. */
+  entry?: number;
+  invoice?: TaxedInvoice;
+  day: string;
+  documents: readonly string[];
+  isWithin: number;
+  whole: number;
+  left: number;
+  /** In the months. */
+  paid: number;
+}
+
+function debtOf([entry, posted]: [number, Line[]]): Debt {
+  const whole = round2(sumOf(posted, 'owed'));
+  const { day = '', isWithin = 1 } = posted[0] ?? {};
+  const documents = posted.flatMap(({ document }) => document || []);
+  return { entry, day, documents, isWithin, whole, left: whole, paid: 0 };
+}
+
+/** The latest ones that come to what was owed when the file began. */
+function openDebts(invoices: TaxedInvoice[], owed: number): Debt[] {
+  const open: Debt[] = [];
+  for (const invoice of invoices.toReversed()) {
+    const whole = round2(invoice.owed);
+    const left = round2(Math.min(whole, owed));
+    if (owed < 0.01) break;
+    if (left === 0) continue;
+    owed -= left;
+    open.unshift({ invoice, day: '', documents: [invoice.number], isWithin: 0, whole, left, paid: 0 });
+  }
+  return open;
+}
+
+/**
+ * Money settles the invoice that it names, or one of that amount; else the oldest ones. Tells how much of it was for what
+ * no file has.
+ */
+function settle(debts: Debt[], payments: Line[], before: number): number {
+  const byNumber = new Map(debts.flatMap((debt) => debt.documents.map((number) => [number, debt])));
+  const byDay = groupedBy(debts, ({ day, left }) => `${day} ${left}`);
+  const byAmount = groupedBy(debts, ({ left }) => left);
+  const unknown =
+    before -
+    sumOf(
+      debts.filter(({ invoice }) => invoice),
+      'left',
+    );
+  let [owed, money, paidUnknown] = [Math.max(0, unknown), Math.max(0, -unknown), 0];
+  const namedBy = ({ document, day }: Line, amount: number) => {
+    const isWhole = ({ left }: Debt) => left === amount;
+    return (
+      byNumber.get(document) ??
+      byDay.get(`${day} ${amount}`)?.find(isWhole) ??
+      (owed < 0.01 ? byAmount.get(amount)?.find(isWhole) : undefined)
+    );
+  };
+  for (const isWithin of [0, 1]) {
+    const pay = (debt: Debt, amount: number) => {
+      debt.left = round2(debt.left - amount);
+      debt.paid += isWithin * amount;
+    };
+    for (const payment of payments.filter((one) => one.isWithin === isWithin)) {
+      const amount = round2(-payment.owed);
+      const debt = namedBy(payment, amount);
+      const paid = Math.max(0, Math.min(amount, debt?.left ?? 0));
+      if (debt) pay(debt, paid);
+      money += amount - paid;
+    }
+    const oldest = Math.min(owed, Math.max(0, money));
+    [owed, money, paidUnknown] = [owed - oldest, money - oldest, paidUnknown + isWithin * oldest];
+    const open = debts.filter((debt) => debt.isWithin <= isWithin);
+    // Credit notes pay for others.
+    for (const debt of open.toSorted((one, other) => Math.sign(one.left) - Math.sign(other.left))) {
+      const paid = Math.min(debt.left, Math.max(0, money));
+      pay(debt, paid);
+      money -= paid;
+    }
+  }
+  return round2(paidUnknown + Math.max(0, money));
+}
+
+/** What the file begins with, by partner. */
+async function owedBefore(books: Books, kind: InvoiceKind): Promise<ReadonlyMap<string, number>> {
+  const balances = await books[kind === 'sales' ? 'customers' : 'suppliers'].balances();
+  const owed = new Map<string, number>();
+  for (const { partner_id, account_id, sid, sic } of balances.values()) {
+    if (!startsWithAny(account_id, accountsOf[kind].partner)) continue;
+    owed.set(partner_id, (owed.get(partner_id) ?? 0) + (kind === 'sales' ? sid - sic : sic - sid));
+  }
+  return owed;
+}

@@ -1,0 +1,77 @@
+import { vatRates, vatRatesOn } from '../../../data/legalLimits.ts';
+
+/** What the amounts of VAT and payments tell of each other. */
+
+/** The rates of invoices that are still paid on a day, time by time and the latest first; all of them stand last. */
+export function ratesPaidOn(day: string): number[][] {
+  const oldest = fiveYearsBefore(day);
+  const ends = vatRates.flatMap(({ until = '' }) => (oldest < until && until < day ? until : []));
+  const times = [day, ...[...new Set(ends)].sort().reverse()].map(vatRatesOn);
+  return [...times, [...new Set(times.flat())]];
+}
+
+/** Nobody can be made to pay what is older. */
+export const fiveYearsBefore = (day: string) => `${Number(day.slice(0, 4)) - 5}${day.slice(4)}`;
+
+interface Part {
+  rate: number;
+  part: number;
+}
+
+/** The rate whose share VAT has in a payment; or two that are charged, if it lies between them. */
+export function shareOf(
+  vat: number,
+  amount: number,
+  { charged, times }: { charged: number[]; times: number[][] },
+): Part[] {
+  const share = (vat / (amount - vat)) * 100;
+  if (!(share > 0)) return [];
+  const [low = 0, high = 0, ...others] = charged.toSorted((one, other) => one - other);
+  if (others.length === 0 && low < share && share < high) {
+    const atHigh = (high * (share - low)) / share / (high - low);
+    return [
+      { rate: high, part: atHigh },
+      { rate: low, part: 1 - atHigh },
+    ];
+  }
+  const [best] = (charged.length > 0 ? charged : (times.at(-1) ?? []))
+    .map((rate) => ({ rate, distance: Math.abs(rate - share) }))
+    .filter(({ distance }) => distance < 0.5)
+    .sort((one, other) => one.distance - other.distance);
+  return best ? [{ rate: best.rate, part: 1 }] : [];
+}
+
+/**
+ * The rates at which some VAT and its bases come to what is paid; null where none do. VAT at the same rate seldom stands
+ * apart, and most invoices are of the latest time: others must come nearer, by some bani.
+ */
+export function ratesTogether(
+  lines: { vat: number; rate: number }[],
+  paid: number,
+  times: number[][],
+): number[] | null {
+  // Programs round VAT line by line.
+  const tolerance = Math.max(0.5, Math.abs(paid) / 10_000);
+  const [best] = times
+    .flatMap((rates, age) =>
+      combinations(rates, lines.length).map((some) => {
+        const left = some.reduce((sum, rate, i) => sum - (lines[i]?.vat ?? 0) * (1 + 100 / rate), paid);
+        const isApart = new Set(some).size === some.length;
+        return { some, distance: Math.abs(left), doubt: age / 10 + (isApart ? 0 : 0.2) };
+      }),
+    )
+    .filter(
+      ({ some, distance }) =>
+        distance < tolerance && lines.every((line, i) => [0, some[i]].includes(line.rate)),
+    )
+    .sort((one, other) => one.distance + one.doubt - other.distance - other.doubt);
+  return best?.some ?? null;
+}
+
+/** None where there are too many to try. */
+function combinations(rates: readonly number[], length: number): number[][] {
+  if (rates.length ** length > 1000) return [];
+  let all: number[][] = [[]];
+  for (let i = 0; i < length; i += 1) all = all.flatMap((some) => rates.map((rate) => [...some, rate]));
+  return all;
+}
