@@ -27,6 +27,7 @@ import {
   renewComparisons,
   storeComparison,
 } from '../../services/declarations/storedComparisons.ts';
+import { round2, sumOf } from '../../utils/money.ts';
 
 const db = getDatabase();
 const since = { from: '2010-01-15' };
@@ -51,6 +52,13 @@ const known = [
     vat: since,
     cashVatFrom: '2015-01-01',
     cashVatUntil: '2025-01-01',
+  },
+  {
+    name: 'Demult la Încasare SRL',
+    code: companyCode(7012),
+    vat: since,
+    cashVatFrom: '2015-01-01',
+    cashVatUntil: '2019-12-31',
   },
 ];
 let base: string;
@@ -703,6 +711,20 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
   ],
   ['a note names nobody', (one) => one.post(moved(950)), { 19: 950 }],
   [
+    'a supplier has left cash VAT, but not what he invoiced before',
+    (one) => {
+      one.supplier('Fost la Încasare SRL', { registration_number: `00${companyCode(7008)}` });
+      one.supplier('Demult la Încasare SRL', { registration_number: `00${companyCode(7012)}` });
+      paidWith(one, 'Fost la Încasare SRL', 1190, 190);
+      paidWith(one, 'Demult la Încasare SRL', 2380, 380);
+      // What he has delivered since was booked before its invoice came.
+      const entry = [debit('408', 357), credit('401', 357)];
+      one.purchase({ supplier: 'Fost la Încasare SRL', ...lineOf(300, '301101'), entry });
+      one.post(moved(57), by(one, 'Fost la Încasare SRL'));
+    },
+    { 19: 190 },
+  ],
+  [
     'half of the VAT on a company car becomes an expense',
     (one) => {
       const half = debit('635', 142.5);
@@ -735,6 +757,13 @@ const mixed = (standard: string, reduced: string, base = 1000) => ({
   supplier: 'Anticariat Alt SRL',
   lines: [...lineOf(base, standard).lines, ...lineOf(3000, reduced).lines],
 });
+
+/** Bought or sold by who is on cash VAT. */
+function waiting(one: AuditFile, invoice: Pick<Parameters<AuditFile['purchase']>[0], 'supplier' | 'lines'>) {
+  const base = sumOf(invoice.lines, 'amount');
+  const vat = invoice.lines.reduce((sum, line) => sum + (line.tax_amount ?? 0), 0);
+  one.purchase({ ...invoice, entry: [debit('371', base), debit('4428', vat), credit('401', base + vat)] });
+}
 
 test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
   ['a line for each', (one) => paidWith(one, 'Anticariat Alt SRL', 4460, 190, 270), { 9: 270, 19: 190 }],
@@ -800,12 +829,75 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     { 11: 660, 21: 5040 },
   ],
   [
+    'once a month, in a note that names him',
+    (one) => {
+      waiting(one, mixed('301101', '301102', 2000));
+      one.pay({ supplier: 'Anticariat Alt SRL', amount: 2825, transaction_date: '2025-03-20' });
+      one.post(moved(325), { transaction_date: '2025-03-31', ...by(one, 'Anticariat Alt SRL') });
+    },
+    { 9: 135, 19: 190 },
+  ],
+  [
+    'the same of drinks, whose bottles have a deposit, and a credit note is still open',
+    (one) => {
+      const { supplier, lines } = mixed('301101', '301102', 2000);
+      const deposit = { account_id: '461', amount: 400, tax_code: '000000', tax_amount: 0 };
+      waiting(one, { supplier, lines: [...lines, deposit] });
+      waiting(one, { supplier: 'Carne și Vin SRL', ...lineOf(-5000, '301102') });
+      one.pay({ supplier, amount: 6050, transaction_date: '2025-03-20' });
+      one.post(moved(650), { transaction_date: '2025-03-31' });
+    },
+    { 9: 270, 19: 380 },
+  ],
+  [
     'a share that was a rate until 2016',
     (one) => paidWith(one, 'Anticariat Alt SRL', 1200, 200),
     { 19: 200 },
   ],
 ])('a firm on cash VAT pays what has two rates: %s', async (_, fill, tvaDed) => {
   expect(await dueOnPayment(fill, { sistemTVA: 1 })).toEqual({ tvaDedAI: {}, tvaDed, tvaCol: {} });
+});
+
+test.each(['000000', '301301'])(
+  'VAT that names nobody is shared out among the suppliers who were paid: under code %s',
+  async (tax_code) => {
+    const due = await dueOnPayment(
+      (one) => {
+        for (const [supplier, amount] of [
+          ['Carne și Vin SRL', 1000],
+          ['Anticariat Alt SRL', 3000],
+        ] as const) {
+          waiting(one, { supplier, ...lineOf(amount, '301101') });
+          one.pay({ supplier, amount: amount * 1.19, transaction_date: '2025-03-20' });
+        }
+        const note = [debit('4426', 760, { tax_code }), credit('4428', 760, { tax_code })];
+        one.post(note, { transaction_date: '2025-03-31' });
+      },
+      { sistemTVA: 1 },
+    );
+    expect(due).toEqual({ tvaDedAI: { 19: 190 }, tvaDed: { 19: 570 }, tvaCol: {} });
+  },
+);
+
+test('a bank statement as one entry has the rates that the firm charges, in whatever order', async () => {
+  const sold = Array.from({ length: 100 }, (_, place) => {
+    const price = 20 + ((place * 7919) % 46_000) / 100;
+    return { name: `Client ${place}`, price, vat: round2(price * 0.19) };
+  });
+  const due = await dueOnPayment(
+    (one) => {
+      one.sale({ customer: 'Client Plătitor SRL', ...lineOf(100, '310309'), entry: [] });
+      const paid = sold.map(({ name, price, vat }, place) => {
+        const { customer_id } = one.customer(name, { registration_number: `00${companyCode(8000 + place)}` });
+        return credit('4111', round2(price + vat), { customer_id });
+      });
+      const vat = sold.map((each) => each.vat).sort((each, other) => each - other);
+      const moves = vat.flatMap((amount) => [debit('4428', amount), credit('4427', amount)]);
+      one.post([debit('5121', round2(sumOf(sold, 'price') + sumOf(sold, 'vat'))), ...paid, ...moves]);
+    },
+    { sistemTVA: 1 },
+  );
+  expect(due.tvaCol).toEqual({ 19: Math.round(sumOf(sold, 'vat')) });
 });
 
 test('one sum for a part of what an earlier file has is of both its rates', async () => {

@@ -3,12 +3,19 @@ import { addTo, groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { vatOfEntries } from './bookedVat.ts';
-import type { CodedSum } from './uncodedVat.ts';
 
 /*
  * Some programs write less VAT than the supplier charged: of a company car only the half that is deductible, or none at all,
  * since the journal has it. Whoever declares the invoices, or sets a declaration beside them, needs all of it.
  */
+
+/** What an invoice comes to under a tax code. */
+export interface CodedSum {
+  invoice: number;
+  code: string;
+  base: number;
+  vat: number;
+}
 
 type Mend = (sum: CodedSum) => CodedSum;
 

@@ -1,7 +1,8 @@
 import { addTo, groupedBy } from '../../utils/lists.ts';
 import { inTurns } from '../../utils/longLists.ts';
 import type { Books, InvoiceKind } from '../books/index.ts';
-import { withRates, type CodedSum } from './uncodedVat.ts';
+import type { CodedSum } from './chargedVat.ts';
+import { withRates } from './uncodedVat.ts';
 
 /** The invoices of a row that stand under one tax code. */
 export interface InvoicedPart {

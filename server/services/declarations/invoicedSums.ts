@@ -1,7 +1,8 @@
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { invoiceTables, type Books, type InvoiceKind } from '../books/index.ts';
-import { withRates, type CodedSum } from './uncodedVat.ts';
+import type { CodedSum } from './chargedVat.ts';
+import { withRates } from './uncodedVat.ts';
 
 /** What a partner's invoices come to in one part. */
 export interface InvoicedSum {

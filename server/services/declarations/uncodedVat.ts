@@ -6,20 +6,12 @@ import { round2, sumOf } from '../../utils/money.ts';
 import { invoiceTables, soldLines, type Books, type InvoiceKind } from '../books/index.ts';
 import { partnersOf } from './bookedPartners.ts';
 import { vatOfEntries, type VatOfGroup } from './bookedVat.ts';
-import { asCharged } from './chargedVat.ts';
+import { asCharged, type CodedSum } from './chargedVat.ts';
 
 /*
  * Some programs write the VAT of an invoice and no tax code. Its rate then follows from the amounts, and stands in place of
  * the code for whoever declares the invoice or sets a declaration beside it.
  */
-
-/** What an invoice comes to under a tax code. */
-export interface CodedSum {
-  invoice: number;
-  code: string;
-  base: number;
-  vat: number;
-}
 
 /** For one reading of the sums: what each of them stands for. */
 export async function withRates(

@@ -7,7 +7,7 @@ import { ownSheet } from '../firmOnForm.ts';
 import type { MovedVat } from './movedVat.ts';
 import { fiveYearsBefore, ratesPaidOn } from './paidPrices.ts';
 import { registrationsOn } from '../registeredPartners.ts';
-import { taxedInvoices } from './taxedInvoices.ts';
+import { invoicesOfPartners } from './partnerInvoices.ts';
 
 /** Of a firm on cash VAT: whether a supplier is on it, too, on a day. */
 export async function suppliersOnCashVat(
@@ -32,7 +32,7 @@ export async function fromCashVat(books: Books, purchases: MovedVat[], day: stri
   const registrationOf = await registrationsOf(books, partners, day);
 
   const coded = new Map<string, boolean>();
-  for (const { partner, parts } of await taxedInvoices(books, 'purchase', 'partner', partners)) {
+  for (const { partner, parts } of await invoicesOfPartners(books, 'purchase', partners)) {
     for (const { code } of parts) {
       const told = toldBy(code);
       if (told !== null) coded.set(partner, told || coded.get(partner) === true);

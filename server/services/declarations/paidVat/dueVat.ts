@@ -1,15 +1,9 @@
-import type { InvoiceKind } from '../../books/index.ts';
-
 /** VAT that fell due because an invoice was paid. */
 export interface DueVat {
-  /** Purchases or sales. */
-  kind: InvoiceKind;
-  /** As the import names him; "" where nothing does. */
+  /** Who charged it, or was charged, as the import names him; "" where nothing tells. */
   partner: string;
   rate: number;
   vat: number;
-  /** That of the invoice, or of the journal; "" where there is none. */
-  code: string;
 }
 
 export const accountsOf = {

@@ -1,3 +1,4 @@
+import { groupedBy } from '../../../utils/lists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import {
   hasDocuments,
@@ -8,23 +9,21 @@ import {
   type InvoiceKind,
 } from '../../books/index.ts';
 import { findImport } from '../../books/views/record.ts';
-import { taxedInvoices, type TaxedInvoice } from './taxedInvoices.ts';
+import { invoicesOfPartners, type PartnerInvoice } from './partnerInvoices.ts';
 
 /** Finds in the half year before a file what its partners owed, or were owed, when it began: the oldest invoices first. */
 export function earlierInvoices(books: Books, kind: InvoiceKind) {
   let earlier: Promise<Books[]> | undefined;
-  return async (owed: ReadonlyMap<string, number>): Promise<ReadonlyMap<string, TaxedInvoice[]>> => {
-    const found = new Map<string, TaxedInvoice[]>();
+  return async (owed: ReadonlyMap<string, number>): Promise<ReadonlyMap<string, PartnerInvoice[]>> => {
+    const found = new Map<string, PartnerInvoice[]>();
     const isOpen = (partner: string) =>
       (owed.get(partner) ?? 0) - sumOf(found.get(partner) ?? [], 'owed') > 0.01;
     for (const one of await (earlier ??= halfYearBefore(books))) {
       const left = [...owed.keys()].filter(isOpen);
       if (left.length === 0) break;
-      const invoices = await taxedInvoices(one, kind, 'partner', left);
-      for (const invoice of invoices.reverse()) {
-        const known = found.get(invoice.partner);
-        if (known) known.unshift(invoice);
-        else found.set(invoice.partner, [invoice]);
+      const invoices = await invoicesOfPartners(one, kind, left);
+      for (const [partner, own] of groupedBy(invoices, (invoice) => invoice.partner)) {
+        found.set(partner, [...own, ...(found.get(partner) ?? [])]);
       }
     }
     return found;

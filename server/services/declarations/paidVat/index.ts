@@ -8,7 +8,7 @@ import type { DueVat } from './dueVat.ts';
 import { movedVat, type MovedVat } from './movedVat.ts';
 import { paidInvoices } from './paidInvoices.ts';
 import { ratesPaidOn } from './paidPrices.ts';
-import { charged } from './ways.ts';
+import { ratedVat } from './ways.ts';
 
 interface Declared {
   months: Months | null;
@@ -41,12 +41,13 @@ async function dueOnPayment(
   const moved = await movedVat(books, kind, months);
   const counted = async (some: MovedVat[]) => (onCashVat ? some : await fromCashVat(books, some, day));
   const due = await counted(moved);
+  // Only of a firm on cash VAT the form tells its suppliers apart.
   const withNames = onCashVat && kind === 'purchase';
-  const withWaited = due.some((one) => one.rate === 0 || (withNames && !one.partner));
-  const paid = await paidInvoices(books, kind, { months, onCashVat, moved, withWaited });
+  const withWaited = due.some(({ rate, partner }) => rate === 0 || (withNames && partner === ''));
   const [standardRate = 0] = vatRatesSince(day, { standard: true });
-  const known = { paid, times: ratesPaidOn(day), standardRate, withNames, counted };
-  return [...paid.atOnce, ...(await charged(due, known))];
+  const paid = await paidInvoices(books, kind, { months, onCashVat, moved, withWaited, standardRate });
+  const known = { moved, paid, times: ratesPaidOn(day), standardRate, withNames, counted };
+  return [...paid.atOnce, ...(await ratedVat(due, known))];
 }
 
 function byRate(some: DueVat[]): Record<number, number> {

@@ -1,6 +1,7 @@
 import { isSameFirm } from '../../../../contract/companyCodes.ts';
 import type { Months } from '../../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../../config/database.ts';
+import { taxCodes } from '../../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
@@ -24,8 +25,6 @@ export interface MovedVat {
   code: string;
   /** That of its tax code; 0 without one. */
   rate: number;
-  /** The only one that other lines of the entry have; 0 where none or several do. */
-  rateBeside: number;
   /** What he is paid in the entry; where nothing tells him, what all are. */
   payments: readonly Payment[];
 }
@@ -140,8 +139,8 @@ function movedIn(entry: WholeLine[], kind: InvoiceKind): MovedVat[] {
     .map(({ partner, net }) => ({ partner, amount: kind === 'purchase' ? net : -net }));
   // An invoice that comes after its goods moves the VAT as well, but owes more where a payment owes less.
   if (total === 0 || Math.sign(round2(sumOf(paid, 'amount'))) === -Math.sign(total)) return [];
-  const coded = entry.filter(({ rate }) => rate > 0);
-  const [rateBeside = 0, ...others] = new Set(coded.map(({ rate }) => rate));
+  const other = kind === 'sales' ? 'purchase' : 'sales';
+  const coded = entry.filter(({ rate, code }) => rate > 0 && taxCodes.get(code)?.kind !== other);
   const paidTo = groupedBy(paid, ({ partner }) => partner);
   for (const [partner, those] of paidTo) {
     if (Math.sign(round2(sumOf(those, 'amount'))) !== Math.sign(total)) paidTo.delete(partner);
@@ -159,7 +158,6 @@ function movedIn(entry: WholeLine[], kind: InvoiceKind): MovedVat[] {
       partner,
       code: (line.rate ? line : coded.find((one) => one.partner === partner))?.code ?? '',
       rate: line.rate,
-      rateBeside: others.length > 0 || another !== undefined ? 0 : rateBeside,
       payments: partner ? [...(paidTo.get(partner) ?? []), ...(paidTo.get('') ?? [])] : all,
     };
   });

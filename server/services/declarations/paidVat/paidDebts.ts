@@ -5,14 +5,14 @@ import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.t
 import { round2, sumOf } from '../../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
 import { accountsOf } from './dueVat.ts';
-import type { TaxedInvoice } from './taxedInvoices.ts';
+import type { PartnerInvoice } from './partnerInvoices.ts';
 
 /** What some partners paid, or were paid, in some months, and for which invoices. */
 export interface PaidDebts {
   /** The part that was paid of what a group of entries posts for a partner. */
   partOf: (entry: number, partner: string) => number;
   /** The same of invoices that earlier files have. */
-  older: { invoice: TaxedInvoice; part: number }[];
+  older: { invoice: PartnerInvoice; part: number }[];
   /** What was paid for invoices that no file has, by partner. */
   unknown: ReadonlyMap<string, number>;
   /** By partner and day. */
@@ -23,7 +23,7 @@ interface Wanted {
   partners: ReadonlySet<string>;
   months: Months | null;
   /** Finds the invoices that come to what a partner owed, or was owed, when this file began: the oldest first. */
-  earlierInvoices?: (owed: ReadonlyMap<string, number>) => Promise<ReadonlyMap<string, TaxedInvoice[]>>;
+  earlierInvoices?: (owed: ReadonlyMap<string, number>) => Promise<ReadonlyMap<string, PartnerInvoice[]>>;
 }
 
 export async function paidDebts(
@@ -116,7 +116,7 @@ async function linesOf(
 interface Debt {
   /** The group of these entries; an invoice of an earlier file has none. */
   entry?: number;
-  invoice?: TaxedInvoice;
+  invoice?: PartnerInvoice;
   day: string;
   documents: readonly string[];
   isWithin: number;
@@ -134,7 +134,7 @@ function debtOf([entry, posted]: [number, Line[]]): Debt {
 }
 
 /** The latest ones that come to what was owed when the file began. */
-function openDebts(invoices: TaxedInvoice[], owed: number): Debt[] {
+function openDebts(invoices: PartnerInvoice[], owed: number): Debt[] {
   const open: Debt[] = [];
   for (const invoice of invoices.toReversed()) {
     const whole = round2(invoice.owed);
@@ -148,28 +148,14 @@ function openDebts(invoices: TaxedInvoice[], owed: number): Debt[] {
 }
 
 /**
- * Money settles the invoice that it names, or one of that amount; else the oldest ones. Tells how much of it was for what
- * no file has.
+ * Money settles the invoice that it names, or one of that amount; else the oldest ones. Tells how much of it was for what no
+ * file has.
  */
 function settle(debts: Debt[], payments: Line[], before: number): number {
-  const byNumber = new Map(debts.flatMap((debt) => debt.documents.map((number) => [number, debt])));
-  const byDay = groupedBy(debts, ({ day, left }) => `${day} ${left}`);
-  const byAmount = groupedBy(debts, ({ left }) => left);
-  const unknown =
-    before -
-    sumOf(
-      debts.filter(({ invoice }) => invoice),
-      'left',
-    );
-  let [owed, money, paidUnknown] = [Math.max(0, unknown), Math.max(0, -unknown), 0];
-  const namedBy = ({ document, day }: Line, amount: number) => {
-    const isWhole = ({ left }: Debt) => left === amount;
-    return (
-      byNumber.get(document) ??
-      byDay.get(`${day} ${amount}`)?.find(isWhole) ??
-      (owed < 0.01 ? byAmount.get(amount)?.find(isWhole) : undefined)
-    );
-  };
+  const known = sumOf(debts.filter(isOlder), 'left');
+  let [unknown, paidUnknown] = [Math.max(0, before - known), 0];
+  let money = Math.max(0, known - before);
+  const namedBy = debtsNamed(debts);
   for (const isWithin of [0, 1]) {
     const pay = (debt: Debt, amount: number) => {
       debt.left = round2(debt.left - amount);
@@ -177,22 +163,48 @@ function settle(debts: Debt[], payments: Line[], before: number): number {
     };
     for (const payment of payments.filter((one) => one.isWithin === isWithin)) {
       const amount = round2(-payment.owed);
-      const debt = namedBy(payment, amount);
+      const debt = namedBy(payment, amount, unknown < 0.01);
       const paid = Math.max(0, Math.min(amount, debt?.left ?? 0));
       if (debt) pay(debt, paid);
       money += amount - paid;
     }
-    const oldest = Math.min(owed, Math.max(0, money));
-    [owed, money, paidUnknown] = [owed - oldest, money - oldest, paidUnknown + isWithin * oldest];
+    const oldest = Math.min(unknown, Math.max(0, money));
+    [unknown, money, paidUnknown] = [unknown - oldest, money - oldest, paidUnknown + isWithin * oldest];
     const open = debts.filter((debt) => debt.isWithin <= isWithin);
-    // Credit notes pay for others.
-    for (const debt of open.toSorted((one, other) => Math.sign(one.left) - Math.sign(other.left))) {
-      const paid = Math.min(debt.left, Math.max(0, money));
+    const credits = open.filter(({ left }) => left < 0);
+    let left = Math.max(0, money) - sumOf(credits, 'left');
+    for (const debt of open.filter((one) => one.left > 0)) {
+      const paid = Math.min(debt.left, left);
       pay(debt, paid);
-      money -= paid;
+      left -= paid;
+    }
+    // Credit notes pay for what money leaves, or are paid back.
+    let unused = Math.min(left, -sumOf(credits, 'left')) + Math.min(0, money);
+    money = Math.max(0, left + sumOf(credits, 'left'));
+    for (const credit of credits.reverse()) {
+      const kept = Math.min(-credit.left, Math.max(0, unused));
+      pay(credit, credit.left + kept);
+      unused -= kept;
     }
   }
-  return round2(paidUnknown + Math.max(0, money));
+  return round2(paidUnknown + money);
+}
+
+const isOlder = ({ invoice }: Debt) => invoice !== undefined;
+
+/** Finds the invoice that a payment names, or one of its day and amount; where all are known, of its amount alone. */
+function debtsNamed(debts: Debt[]) {
+  const byNumber = new Map(debts.flatMap((debt) => debt.documents.map((number) => [number, debt])));
+  const byDay = groupedBy(debts, ({ day, left }) => `${day} ${left}`);
+  const byAmount = groupedBy(debts, ({ left }) => left);
+  return ({ document, day }: Line, amount: number, isAllKnown: boolean): Debt | undefined => {
+    const isWhole = ({ left }: Debt) => left === amount;
+    return (
+      byNumber.get(document) ??
+      byDay.get(`${day} ${amount}`)?.find(isWhole) ??
+      (isAllKnown ? byAmount.get(amount)?.find(isWhole) : undefined)
+    );
+  };
 }
 
 /** What the file begins with, by partner. */

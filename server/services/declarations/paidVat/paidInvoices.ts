@@ -4,28 +4,30 @@ import { groupedBy } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import { invoiceTables, ofMonths, type Books, type InvoiceKind } from '../../books/index.ts';
 import { vatOfEntries } from '../bookedVat.ts';
+import type { CodedSum } from '../chargedVat.ts';
 import { ratesOfCodes } from '../domesticTrade.ts';
-import {
-  isDuePaidInPlace,
-  isReversedInPlace,
-  rateInPlaceOf,
-  withRates,
-  type CodedSum,
-} from '../uncodedVat.ts';
+import { isDuePaidInPlace, isReversedInPlace, rateInPlaceOf, withRates } from '../uncodedVat.ts';
 import type { DueVat } from './dueVat.ts';
 import { earlierInvoices } from './earlierInvoices.ts';
 import type { MovedVat } from './movedVat.ts';
 import { paidDebts, type PaidDebts } from './paidDebts.ts';
 
 /** What invoices charge that were paid in some months. */
-export interface PaidInvoices extends Pick<PaidDebts, 'unknown' | 'payments'> {
-  kind: InvoiceKind;
+export interface PaidInvoices extends Pick<PaidDebts, 'payments'> {
   /** What was booked on 4426 or 4427 at once, since the invoice is paid in the same months. */
   atOnce: DueVat[];
   /** What waited on 4428 until then. */
   waited: DueVat[];
-  /** All that a partner invoiced, or was invoiced, in these files. */
-  invoiced: ReadonlyMap<string, { owed: number; parts: DueVat[] }>;
+  /** What was paid for invoices that no file has, at the usual rates. */
+  guessed: DueVat[];
+  /** At which rates a partner charges on payment, or is charged; those of all others where he has no invoices. */
+  usualRates: (partner: string) => readonly UsualRate[];
+}
+
+export interface UsualRate {
+  rate: number;
+  /** How much VAT at this rate each leu has that is owed. A deposit on bottles has none. */
+  share: number;
 }
 
 interface Wanted {
@@ -34,58 +36,97 @@ interface Wanted {
   onCashVat: boolean;
   /** What the journal moved from 4428. */
   moved: readonly MovedVat[];
-  /** Without it only `atOnce` is told. */
+  /** Without it only `atOnce` is told: that needs no earlier files. */
   withWaited: boolean;
+  standardRate: number;
 }
 
 export async function paidInvoices(
   books: Books,
   kind: InvoiceKind,
-  { months, onCashVat, moved, withWaited }: Wanted,
+  { moved, standardRate, ...wanted }: Wanted,
 ): Promise<PaidInvoices> {
-  const invoices = await dueWhenPaid(books, kind, { months, onCashVat, withWaited });
+  const { months, onCashVat, withWaited } = wanted;
+  const invoices = await dueWhenPaid(books, kind, wanted);
   const partners = new Set(invoices.map(({ partner }) => partner));
   if (withWaited) {
-    for (const { partner_id } of (
-      await books[kind === 'sales' ? 'customers' : 'suppliers'].balances()
-    ).values())
-      partners.add(partner_id);
+    const balances = await books[kind === 'sales' ? 'customers' : 'suppliers'].balances();
+    for (const { partner_id } of balances.values()) partners.add(partner_id);
   }
-  const find = withWaited ? earlierInvoices(books, kind) : undefined;
-  const debts = await paidDebts(books, kind, { partners, months, earlierInvoices: find });
-  const { groupOf } = await books.postedInvoices();
-  const booked = await vatOfEntries(books);
-  const movedIn = groupedBy(moved, ({ entry }) => groupOf(entry));
+  const debts = await paidDebts(books, kind, {
+    partners,
+    months,
+    earlierInvoices: withWaited ? earlierInvoices(books, kind) : undefined,
+  });
+  const usual = usualRates();
   const [atOnce, waited]: [DueVat[], DueVat[]] = [[], []];
+  const { groupOf } = await books.postedInvoices();
+  const movedIn = groupedBy(moved, ({ entry }) => groupOf(entry));
+  const booked = invoices.length > 0 ? await vatOfEntries(books) : null;
   for (const [entry, sums] of groupedBy(invoices, (one) => one.entry)) {
-    const due = (booked.get(entry)?.[kind].vat ?? 0) - sumOf(movedIn.get(entry) ?? [], 'vat');
+    const due = (booked?.get(entry)?.[kind].vat ?? 0) - sumOf(movedIn.get(entry) ?? [], 'vat');
     const all = sumOf(sums, 'vat');
     const part = all === 0 ? 0 : Math.min(1, Math.max(0, due / all));
-    for (const { isWithin, entry: _, owed: __, ...sum } of sums) {
-      const vat = sum.vat * debts.partOf(entry, sum.partner);
-      if (isWithin && round2(vat * part) !== 0) atOnce.push({ ...sum, vat: vat * part });
-      if (round2(vat * (1 - part)) !== 0) waited.push({ ...sum, vat: vat * (1 - part) });
+    for (const { partner, rate, vat, owed, isWithin } of sums) {
+      usual.add(partner, owed, [{ rate, vat }]);
+      const paid = vat * debts.partOf(entry, partner);
+      // A credit note corrects at once what was due already.
+      if (isWithin) atOnce.push({ partner, rate, vat: (vat < 0 ? vat : paid) * part });
+      waited.push({ partner, rate, vat: paid * (1 - part) });
     }
   }
   const isMeant = isDueWhenPaid(onCashVat);
-  const invoiced = new Map<string, { owed: number; parts: DueVat[] }>();
-  const add = (partner: string, owed: number, parts: DueVat[]) => {
-    const known = invoiced.get(partner);
-    if (!known) invoiced.set(partner, { owed, parts: [...parts] });
-    else {
-      known.owed += owed;
-      known.parts.push(...parts);
-    }
-  };
-  for (const { isWithin: _, entry: __, owed, ...sum } of invoices) add(sum.partner, owed, [sum]);
   for (const { invoice, part } of debts.older) {
-    const parts = invoice.parts
-      .filter(({ code }) => isMeant(code))
-      .map((one) => ({ ...one, kind, partner: invoice.partner }));
-    waited.push(...parts.map((one) => ({ ...one, vat: one.vat * part })));
-    add(invoice.partner, invoice.owed, parts);
+    const { partner, owed } = invoice;
+    const parts = invoice.parts.filter(({ code }) => isMeant(code));
+    usual.add(partner, owed, parts);
+    waited.push(...parts.map(({ rate, vat }) => ({ partner, rate, vat: vat * part })));
   }
-  return { kind, atOnce, waited, invoiced, unknown: debts.unknown, payments: debts.payments };
+  const standard = { rate: standardRate, share: standardRate / (100 + standardRate) };
+  const guessed = [...debts.unknown].flatMap(([partner, amount]) => {
+    // Which suppliers of any other firm are on cash VAT, their invoices alone tell.
+    if (!onCashVat && !usual.has(partner)) return [];
+    const rates = usual.of(partner);
+    return (rates.length > 0 ? rates : [standard]).map(({ rate, share }) => {
+      return { partner, rate, vat: amount * share };
+    });
+  });
+  const isAny = ({ vat }: DueVat) => round2(vat) !== 0;
+  return {
+    atOnce: atOnce.filter(isAny),
+    waited: waited.filter(isAny),
+    guessed,
+    payments: debts.payments,
+    usualRates: usual.of,
+  };
+}
+
+interface Sum {
+  owed: number;
+  /** By rate. */
+  vat: Map<number, number>;
+}
+
+/** Adds up what is invoiced, and tells the rates. */
+function usualRates() {
+  const all: Sum = { owed: 0, vat: new Map() };
+  const sums = new Map<string, Sum>();
+  const has = (partner: string) => (sums.get(partner)?.vat.size ?? 0) > 0;
+  return {
+    has,
+    of: (partner: string): UsualRate[] => {
+      const { owed, vat } = (has(partner) && sums.get(partner)) || all;
+      return Array.from(vat, ([rate, sum]) => ({ rate, share: owed > 0 ? Math.max(0, sum / owed) : 0 }));
+    },
+    add: (partner: string, owed: number, parts: Pick<DueVat, 'rate' | 'vat'>[]) => {
+      const own = sums.get(partner) ?? { owed: 0, vat: new Map<number, number>() };
+      sums.set(partner, own);
+      for (const sum of [own, all]) {
+        sum.owed += owed;
+        for (const { rate, vat } of parts) if (vat !== 0) sum.vat.set(rate, (sum.vat.get(rate) ?? 0) + vat);
+      }
+    },
+  };
 }
 
 /** What the customs collect has no rate. */
@@ -105,14 +146,14 @@ interface InvoicedVat extends DueVat {
 async function dueWhenPaid(
   books: Books,
   kind: InvoiceKind,
-  { months, onCashVat, withWaited }: Omit<Wanted, 'moved'>,
+  { months, onCashVat, withWaited }: Pick<Wanted, 'months' | 'onCashVat' | 'withWaited'>,
 ): Promise<InvoicedVat[]> {
   const { groups } = await books.postedInvoices();
   const rateOf = await ratesOfCodes(books);
   const rated = await withRates(books, kind);
-  const booked = await vatOfEntries(books);
   const isMeant = isDueWhenPaid(onCashVat);
-  const waits = (entry: number) => booked.get(entry)?.isWaiting && booked.get(entry)?.[kind].count === 0;
+  const booked = withWaited ? await vatOfEntries(books) : null;
+  const hasWaited = (entry: number) => booked?.get(entry)?.isWaiting && booked.get(entry)?.[kind].count === 0;
   const within = months && ofMonths('invoice', months);
   const codes = [...CASH_VAT_CODES].map((code) => `'${code}'`).join(', ');
   const found: InvoicedVat[] = [];
@@ -130,8 +171,8 @@ async function dueWhenPaid(
       const entry = groups[kind].get(row.invoice);
       if (entry === undefined) continue;
       for (const [place, { code, vat }] of rated(row).entries()) {
-        const isAsked = isMeant(code) || (withWaited && isTaxedHere(code) && waits(entry));
-        const sum = { kind, partner, rate: rateOf(code), vat: isAsked ? vat : 0, code, entry, isWithin };
+        const isAsked = isMeant(code) || (isTaxedHere(code) && hasWaited(entry));
+        const sum = { partner, rate: rateOf(code), vat: isAsked ? vat : 0, entry, isWithin };
         found.push({ ...sum, owed: place === 0 ? owed : 0 });
       }
     }

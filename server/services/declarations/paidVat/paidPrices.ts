@@ -1,4 +1,5 @@
 import { vatRates, vatRatesOn } from '../../../data/legalLimits.ts';
+import type { UsualRate } from './paidInvoices.ts';
 
 /** What the amounts of VAT and payments tell of each other. */
 
@@ -12,34 +13,6 @@ export function ratesPaidOn(day: string): number[][] {
 
 /** Nobody can be made to pay what is older. */
 export const fiveYearsBefore = (day: string) => `${Number(day.slice(0, 4)) - 5}${day.slice(4)}`;
-
-interface Part {
-  rate: number;
-  part: number;
-}
-
-/** The rate whose share VAT has in a payment; or two that are charged, if it lies between them. */
-export function shareOf(
-  vat: number,
-  amount: number,
-  { charged, times }: { charged: number[]; times: number[][] },
-): Part[] {
-  const share = (vat / (amount - vat)) * 100;
-  if (!(share > 0)) return [];
-  const [low = 0, high = 0, ...others] = charged.toSorted((one, other) => one - other);
-  if (others.length === 0 && low < share && share < high) {
-    const atHigh = (high * (share - low)) / share / (high - low);
-    return [
-      { rate: high, part: atHigh },
-      { rate: low, part: 1 - atHigh },
-    ];
-  }
-  const [best] = (charged.length > 0 ? charged : (times.at(-1) ?? []))
-    .map((rate) => ({ rate, distance: Math.abs(rate - share) }))
-    .filter(({ distance }) => distance < 0.5)
-    .sort((one, other) => one.distance - other.distance);
-  return best ? [{ rate: best.rate, part: 1 }] : [];
-}
 
 /**
  * The rates at which some VAT and its bases come to what is paid; null where none do. VAT at the same rate seldom stands
@@ -74,4 +47,35 @@ function combinations(rates: readonly number[], length: number): number[][] {
   let all: number[][] = [[]];
   for (let i = 0; i < length; i += 1) all = all.flatMap((some) => rates.map((rate) => [...some, rate]));
   return all;
+}
+
+interface Part {
+  rate: number;
+  /** Of the VAT. */
+  part: number;
+}
+
+/** The rates that VAT has in a payment by its share there; null where that tells none. */
+export function ratesInPayment(
+  vat: number,
+  amount: number,
+  usual: readonly UsualRate[],
+  times: number[][],
+): Part[] | null {
+  const share = (vat / (amount - vat)) * 100;
+  const [low, high, another] = usual.toSorted((one, other) => one.rate - other.rate).map(({ rate }) => rate);
+  const taxed = usual.reduce((sum, one) => sum + one.share * (1 + 100 / one.rate), 0);
+  // Where a part of the invoices has no VAT, such as a deposit on bottles, it says nothing of two rates.
+  if (low && high && !another && low < share && share < high && taxed > 0.995) {
+    const atHigh = (high * (share - low)) / share / (high - low);
+    return [
+      { rate: high, part: atHigh },
+      { rate: low, part: 1 - atHigh },
+    ];
+  }
+  const [best] = (low ? usual.map(({ rate }) => rate) : (times.at(-1) ?? []))
+    .map((rate) => ({ rate, distance: Math.abs(rate - share) }))
+    .filter(({ distance }) => distance < 0.5)
+    .sort((one, other) => one.distance - other.distance);
+  return best ? [{ rate: best.rate, part: 1 }] : null;
 }

@@ -1,73 +1,78 @@
 import { addTo, groupedBy } from '../../../utils/lists.ts';
+import { inTurns } from '../../../utils/longLists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import type { MovedVat, Payment } from './movedVat.ts';
+import type { PaidInvoices } from './paidInvoices.ts';
 import { ratesTogether } from './paidPrices.ts';
 
 /** Who charged VAT that names nobody, where one entry pays several: a bank's whole statement may be one. */
 
 interface Known {
-  /** The rates that a partner charges on payment, as far as invoices tell. */
-  ratesOf: (partner: string) => number[];
+  paid: Pick<PaidInvoices, 'usualRates'>;
   /** As `ratesPaidOn` has them. */
   times: number[][];
-  /** Whether it matters who charged it: else only what is certain is told. */
-  withNames: boolean;
 }
 
-/** By the line's place. */
-export function payeesOf(moved: MovedVat[], known: Known): ReadonlyMap<number, Payment> {
+/** By the id of its line. */
+export async function payeesOf(
+  moved: readonly MovedVat[],
+  known: Known,
+): Promise<ReadonlyMap<number, Payment>> {
+  const payees = new Map<number, Payment>();
   const nameless = moved.filter(({ partner, payments }) => partner === '' && payments.length > 0);
-  return new Map(
-    [...groupedBy(nameless, ({ entry }) => entry).values()].flatMap((lines) => {
-      const payments = lines[0]?.payments ?? [];
-      return [
-        ...(inOrder(lines, payments, known) ?? (known.withNames ? nearest(lines, payments, known) : [])),
-      ];
-    }),
-  );
+  for (const lines of groupedBy(nameless, ({ entry }) => entry).values()) {
+    const [{ kind, payments }] = lines as [MovedVat];
+    const ordered = await inOrder(lines, payments, known);
+    const explained = lines.filter(({ id }) => ordered.has(id));
+    const isOrdered = Math.abs(sumOf(explained, 'vat')) > Math.abs(sumOf(lines, 'vat')) / 2;
+    // Of sales only the rates matter: what all customers paid tells them better.
+    const found = isOrdered ? ordered : kind === 'purchase' ? await nearest(lines, payments, known) : [];
+    for (const [id, payment] of found) payees.set(id, payment);
+  }
+  return payees;
 }
 
-/** Many programs write VAT in the order of the payments. It is believed where it explains most. */
-function inOrder(lines: MovedVat[], payments: readonly Payment[], { ratesOf, times }: Known) {
+/** Many programs write VAT in the order of the payments, with a line for each rate. */
+async function inOrder(lines: MovedVat[], payments: readonly Payment[], { paid, times }: Known) {
   const found = new Map<number, Payment>();
   let start = 0;
-  for (const payment of payments) {
-    const { partner, amount } = payment;
-    const isMixed = ({ vat, rate }: MovedVat) => {
-      const share = (vat / (amount - vat)) * 100;
-      const rates = ratesOf(partner);
+  await inTurns(payments, (payment) => {
+    const rates = paid.usualRates(payment.partner).map(({ rate }) => rate);
+    const isOfTwo = ({ vat, rate }: MovedVat) => {
+      const share = (vat / (payment.amount - vat)) * 100;
       return rate === 0 && Math.min(...rates) < share && share < Math.max(...rates);
     };
-    const count =
-      [1, 2, 3, 4].find((length) => {
-        const some = lines.slice(start, start + length);
-        return some.length === length && ratesTogether(some, amount, times);
-      }) ?? Number(lines.slice(start, start + 1).some(isMixed));
-    for (const line of lines.slice(start, start + count)) found.set(line.id, payment);
-    start += count;
-  }
-  const explained = lines.filter(({ id }) => found.has(id));
-  return Math.abs(sumOf(explained, 'vat')) > Math.abs(sumOf(lines, 'vat')) / 2 ? found : null;
+    const next = (count: number) => lines.slice(start, start + count);
+    const count = [1, 2, 3, 4].find(
+      (some) => next(some).length === some && ratesTogether(next(some), payment.amount, times),
+    );
+    const own = next(count ?? Number(next(1).some(isOfTwo)));
+    for (const { id } of own) found.set(id, payment);
+    start += own.length;
+  });
+  return found;
 }
 
 /** The payment in which VAT has the share of a rate: of one that the payee charges, or else of any. Each is taken once. */
-function nearest(lines: MovedVat[], payments: readonly Payment[], { ratesOf, times }: Known) {
+async function nearest(lines: MovedVat[], payments: readonly Payment[], { paid, times }: Known) {
   const found = new Map<number, Payment>();
   const sorted = payments.toSorted((one, other) => one.amount - other.amount);
   const usual = new Map<number, Payment[]>();
-  for (const payment of sorted) for (const rate of ratesOf(payment.partner)) addTo(usual, rate, payment);
-  const taken = new Set<Payment>();
-  for (const line of lines) {
-    const rates = line.rate ? [line.rate] : (times.at(-1) ?? []);
-    const free = (some: (rate: number) => readonly Payment[]) =>
-      rates
-        .flatMap((rate) => besides(line.vat, rate, some(rate), taken))
-        .sort((a, b) => a.distance - b.distance)[0];
-    const payment = (free((rate) => usual.get(rate) ?? []) ?? free(() => sorted))?.payment;
-    if (!payment) continue;
-    taken.add(payment);
-    found.set(line.id, payment);
+  for (const payment of sorted) {
+    for (const { rate } of paid.usualRates(payment.partner)) addTo(usual, rate, payment);
   }
+  const taken = new Set<Payment>();
+  await inTurns(lines, ({ id, vat, rate }) => {
+    const rates = rate ? [rate] : (times.at(-1) ?? []);
+    const closest = (paidAt: (rate: number) => readonly Payment[]) =>
+      rates
+        .flatMap((one) => besides(vat, one, paidAt(one), taken))
+        .sort((one, other) => one.distance - other.distance)[0]?.payment;
+    const payment = closest((one) => usual.get(one) ?? []) ?? closest(() => sorted);
+    if (!payment) return;
+    taken.add(payment);
+    found.set(id, payment);
+  });
   return found;
 }
 
