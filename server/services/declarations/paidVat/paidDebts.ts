@@ -21,6 +21,8 @@ export interface PaidDebts {
 
 interface Wanted {
   partners: ReadonlySet<string>;
+  /** What their invoices come to, by the group of entries that posts them and partner. */
+  invoiced: ReadonlyMap<string, number>;
   months: Months | null;
   /** Finds the invoices that come to what a partner owed, or was owed, when this file began: the oldest first. */
   earlierInvoices?: (owed: ReadonlyMap<string, number>) => Promise<ReadonlyMap<string, PartnerInvoice[]>>;
@@ -29,7 +31,7 @@ interface Wanted {
 export async function paidDebts(
   books: Books,
   kind: InvoiceKind,
-  { partners, months, earlierInvoices }: Wanted,
+  { partners, invoiced, months, earlierInvoices }: Wanted,
 ): Promise<PaidDebts> {
   const { groupOf, postsInvoice } = await books.postedInvoices();
   const before = await owedBefore(books, kind);
@@ -47,15 +49,14 @@ export async function paidDebts(
     );
     const earlier = await earlierInvoices?.(owing);
     for (const [partner, lines] of ofPartner) {
+      const payments = uncancelled(lines.filter(({ entry }) => !postsInvoice(entry)));
+      const debts = openDebts(earlier?.get(partner) ?? [], owing.get(partner) ?? 0);
       const posted = lines.filter(({ entry }) => postsInvoice(entry));
-      const debts = [
-        ...openDebts(earlier?.get(partner) ?? [], owing.get(partner) ?? 0),
-        ...Array.from(
-          groupedBy(posted, ({ entry }) => groupOf(entry)),
-          debtOf,
-        ),
-      ];
-      const payments = lines.filter(({ entry }) => !postsInvoice(entry));
+      for (const [entry, those] of groupedBy(posted, (line) => groupOf(line.entry))) {
+        const [own, paid] = withoutPayments(those, invoiced.get(`${entry} ${partner}`));
+        debts.push(debtOf(entry, own));
+        payments.push(...paid);
+      }
       const strange = settle(debts, payments, owing.get(partner) ?? 0);
       if (strange > 0) unknown.set(partner, strange);
       for (const { day, owed, isWithin } of payments) {
@@ -112,6 +113,23 @@ async function linesOf(
   );
 }
 
+/** Some programs reverse an entry in red, and write it again. */
+function uncancelled(lines: Line[]): Line[] {
+  const alike = groupedBy(lines, ({ day, document, owed }) => `${day} ${Math.abs(owed)} ${document}`);
+  return [...alike.values()].flatMap((some) => {
+    const net = some.reduce((sum, { owed }) => sum + Math.sign(owed), 0);
+    return some.filter(({ owed }) => owed * net > 0).slice(0, Math.abs(net));
+  });
+}
+
+/** A day's notes may be one entry: then payments stand among the invoices, which come to less without them. */
+function withoutPayments(posted: Line[], invoiced = 0): [own: Line[], paid: Line[]] {
+  const own = posted.filter(({ owed }) => owed * invoiced > 0);
+  const differs = (some: Line[]) => Math.abs(sumOf(some, 'owed') - invoiced) > 0.05;
+  if (invoiced === 0 || !differs(posted) || differs(own)) return [posted, []];
+  return [own, posted.filter((line) => !own.includes(line))];
+}
+
 /** An invoice, or several that the same entries post. */
 interface Debt {
   /** The group of these entries; an invoice of an earlier file has none. */
@@ -126,7 +144,7 @@ interface Debt {
   paid: number;
 }
 
-function debtOf([entry, posted]: [number, Line[]]): Debt {
+function debtOf(entry: number, posted: Line[]): Debt {
   const whole = round2(sumOf(posted, 'owed'));
   const { day = '', isWithin = 1 } = posted[0] ?? {};
   const documents = posted.flatMap(({ document }) => document || []);

@@ -53,8 +53,14 @@ export async function paidInvoices(
     const balances = await books[kind === 'sales' ? 'customers' : 'suppliers'].balances();
     for (const { partner_id } of balances.values()) partners.add(partner_id);
   }
+  const invoiced = new Map<string, number>();
+  for (const { entry, partner, owed } of invoices) {
+    const key = `${entry} ${partner}`;
+    invoiced.set(key, (invoiced.get(key) ?? 0) + owed);
+  }
   const debts = await paidDebts(books, kind, {
     partners,
+    invoiced,
     months,
     earlierInvoices: withWaited ? earlierInvoices(books, kind) : undefined,
   });
@@ -64,7 +70,8 @@ export async function paidInvoices(
   const movedIn = groupedBy(moved, ({ entry }) => groupOf(entry));
   const booked = invoices.length > 0 ? await vatOfEntries(books) : null;
   for (const [entry, sums] of groupedBy(invoices, (one) => one.entry)) {
-    const due = (booked?.get(entry)?.[kind].vat ?? 0) - sumOf(movedIn.get(entry) ?? [], 'vat');
+    const others = sumOf(sums, 'otherVat') + sumOf(movedIn.get(entry) ?? [], 'vat');
+    const due = (booked?.get(entry)?.[kind].vat ?? 0) - others;
     const all = sumOf(sums, 'vat');
     const part = all === 0 ? 0 : Math.min(1, Math.max(0, due / all));
     for (const { partner, rate, vat, owed, isWithin } of sums) {
@@ -138,6 +145,8 @@ const isDueWhenPaid = (onCashVat: boolean) => (code: string) =>
 interface InvoicedVat extends DueVat {
   /** The group of entries that posts it. */
   entry: number;
+  /** What was due when it was charged. */
+  otherVat: number;
   owed: number;
   isWithin: number;
 }
@@ -148,6 +157,7 @@ async function dueWhenPaid(
   kind: InvoiceKind,
   { months, onCashVat, withWaited }: Pick<Wanted, 'months' | 'onCashVat' | 'withWaited'>,
 ): Promise<InvoicedVat[]> {
+  if (!onCashVat && !withWaited && !(await hasCashVat(books))) return [];
   const { groups } = await books.postedInvoices();
   const rateOf = await ratesOfCodes(books);
   const rated = await withRates(books, kind);
@@ -155,7 +165,6 @@ async function dueWhenPaid(
   const booked = withWaited ? await vatOfEntries(books) : null;
   const hasWaited = (entry: number) => booked?.get(entry)?.isWaiting && booked.get(entry)?.[kind].count === 0;
   const within = months && ofMonths('invoice', months);
-  const codes = [...CASH_VAT_CODES].map((code) => `'${code}'`).join(', ');
   const found: InvoicedVat[] = [];
   for await (const rows of books[kind === 'sales' ? 'sales' : 'purchases'].slices<
     CodedSum & { partner: string; owed: number; isWithin: number }
@@ -164,7 +173,6 @@ async function dueWhenPaid(
       line.tax_code AS code, line.base, line.vat, line.owed,
       ${within ? `CASE WHEN ${within.where} THEN 1 ELSE 0 END` : '1'} AS isWithin`,
     selectParameters: within?.parameters,
-    where: onCashVat || withWaited ? '' : `line.tax_code IN (${codes})`,
     months: months && { ...months, first: 0 },
   })) {
     for (const { partner, isWithin, owed, ...row } of rows) {
@@ -172,10 +180,25 @@ async function dueWhenPaid(
       if (entry === undefined) continue;
       for (const [place, { code, vat }] of rated(row).entries()) {
         const isAsked = isMeant(code) || (isTaxedHere(code) && hasWaited(entry));
-        const sum = { partner, rate: rateOf(code), vat: isAsked ? vat : 0, entry, isWithin };
-        found.push({ ...sum, owed: place === 0 ? owed : 0 });
+        const isTaxed = isTaxedHere(code) || (Boolean(rateInPlaceOf(code)) && !isReversedInPlace(code));
+        found.push({
+          partner,
+          rate: rateOf(code),
+          vat: isAsked ? vat : 0,
+          otherVat: isTaxed && !isAsked ? vat : 0,
+          entry,
+          owed: place === 0 ? owed : 0,
+          isWithin,
+        });
       }
     }
   }
   return found;
+}
+
+async function hasCashVat(books: Books): Promise<boolean> {
+  const codes = [...CASH_VAT_CODES].map((code) => `'${code}'`).join(', ');
+  const where = `line.tax_code IN (${codes})`;
+  for await (const _ of books.purchases.slices({ select: 'line.invoice_id', where })) return true;
+  return false;
 }
