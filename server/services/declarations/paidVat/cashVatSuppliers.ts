@@ -20,7 +20,11 @@ export async function suppliersOnCashVat(
 }
 
 /** Of any other firm: the VAT that waited for its payment because the supplier is on cash VAT, or was when he charged it. */
-export async function fromCashVat(books: Books, purchases: MovedVat[], day: string): Promise<MovedVat[]> {
+export async function fromCashVat(books: Books, moved: MovedVat[], day: string): Promise<MovedVat[]> {
+  if (moved.length === 0) return [];
+  const codeOf = await companyCodes(books);
+  // Who has no code charges no VAT: a program may have one of its own for the firm itself.
+  const purchases = moved.map((one) => (codeOf(one.partner) === '' ? { ...one, partner: '' } : one));
   const named = [...new Set(purchases.flatMap(({ partner }) => partner || []))];
   const hasLeft = (until?: string | null) => !!until && fiveYearsBefore(day) < until && until <= day;
   const leftBefore = await registrationsOf(books, named, day);
@@ -64,13 +68,17 @@ export async function fromCashVat(books: Books, purchases: MovedVat[], day: stri
 
 /** What the tax authority tells of some suppliers. */
 async function registrationsOf(books: Books, partners: string[], day: string) {
+  const codeOf = await companyCodes(books);
+  const registrations = await registrationsOn(day, [...new Set(partners.map(codeOf).filter(Boolean))]);
+  return (partner: string) => registrations.get(codeOf(partner));
+}
+
+async function companyCodes(books: Books) {
   const partnerOf = await partnersOf(books, 'purchase');
-  const codeOf = (partner: string) => {
+  return (partner: string) => {
     const filed = partnerOf(partner).filedCode();
     return filed?.of === 'company' ? filed.code : '';
   };
-  const registrations = await registrationsOn(day, [...new Set(partners.map(codeOf).filter(Boolean))]);
-  return (partner: string) => registrations.get(codeOf(partner));
 }
 
 /** Whether a tax code tells that the supplier is on cash VAT; null for one that tells nothing of it. */

@@ -1,7 +1,6 @@
 import { isSameFirm } from '../../../../contract/companyCodes.ts';
 import type { Months } from '../../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { taxCodes } from '../../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
@@ -59,11 +58,12 @@ export async function movedVat(books: Books, kind: InvoiceKind, months: Months |
     const rows = await getDatabase().all<
       Line & Record<'partner' | 'code', string | null> & { id: number; day: string }
     >(
-      `SELECT line.id, line.tranzactie_id AS entry, line.account_id AS account, line.debit_amount - line.credit_amount AS net,
-           line.${accountsOf[kind].column} AS partner, line.tax_code AS code,
-           COALESCE(entry.transaction_date, '') AS day
-         FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-         WHERE line.tranzactie_id IN (${placeholders(ids)}) ORDER BY line.id`,
+      `SELECT line.id, line.tranzactie_id AS entry, line.account_id AS account,
+         line.debit_amount - line.credit_amount AS net,
+         line.${accountsOf[kind].column} AS partner, line.tax_code AS code,
+         COALESCE(entry.transaction_date, '') AS day
+       FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
+       WHERE line.tranzactie_id IN (${placeholders(ids)}) ORDER BY line.id`,
       ids,
     );
     const lines = rows.map(({ partner, code, ...line }): WholeLine => {
@@ -133,32 +133,27 @@ function withoutStock(entry: WholeLine[]): WholeLine[] {
 
 function movedIn(entry: WholeLine[], kind: InvoiceKind): MovedVat[] {
   const moved = matched(withoutStock(entry), kind);
-  const total = round2(sumOf(moved, 'vat'));
-  const paid = entry
-    .filter(({ account }) => startsWithAny(account, accountsOf[kind].partner))
-    .map(({ partner, net }) => ({ partner, amount: kind === 'purchase' ? net : -net }));
-  // An invoice that comes after its goods moves the VAT as well, but owes more where a payment owes less.
-  if (total === 0 || Math.sign(round2(sumOf(paid, 'amount'))) === -Math.sign(total)) return [];
-  const other = kind === 'sales' ? 'purchase' : 'sales';
-  const coded = entry.filter(({ rate, code }) => rate > 0 && taxCodes.get(code)?.kind !== other);
-  const paidTo = groupedBy(paid, ({ partner }) => partner);
-  for (const [partner, those] of paidTo) {
-    if (Math.sign(round2(sumOf(those, 'amount'))) !== Math.sign(total)) paidTo.delete(partner);
+  const sign = Math.sign(round2(sumOf(moved, 'vat')));
+  const owed = entry.filter(({ account }) => startsWithAny(account, accountsOf[kind].partner));
+  const paidTo = new Map<string, Payment[]>();
+  for (const [partner, those] of groupedBy(owed, (line) => line.partner)) {
+    const payments = those.map(({ net }) => ({ partner, amount: kind === 'purchase' ? net : -net }));
+    const isPaid = (amount: number) => Math.sign(round2(amount)) === sign;
+    // An invoice of the same day may stand beside its payment.
+    const paid = isPaid(sumOf(payments, 'amount')) ? payments : payments.filter((one) => isPaid(one.amount));
+    if (paid.length > 0) paidTo.set(partner, paid);
   }
-  const [only, another] = paidTo.keys();
-  const all = paid.filter(({ partner }) => paidTo.has(partner));
-  return moved.map(({ line, vat }) => {
-    const partner = line.partner || (another === undefined ? (only ?? '') : '');
-    return {
-      kind,
-      id: line.id,
-      entry: line.entry,
-      day: line.day,
-      vat,
-      partner,
-      code: (line.rate ? line : coded.find((one) => one.partner === partner))?.code ?? '',
-      rate: line.rate,
-      payments: partner ? [...(paidTo.get(partner) ?? []), ...(paidTo.get('') ?? [])] : all,
-    };
+  // An invoice that comes after its goods moves the VAT as well, but owes more where a payment owes less.
+  if (sign === 0 || (owed.length > 0 && paidTo.size === 0)) return [];
+  const [only = '', another] = paidTo.keys();
+  return moved.map(({ line: { id, entry: ofEntry, day, ...line }, vat }) => {
+    const partner = line.partner || (another === undefined ? only : '');
+    const payments = partner
+      ? [partner, ''].flatMap((one) => paidTo.get(one) ?? [])
+      : [...paidTo.values()].flat();
+    const code = line.rate
+      ? line.code
+      : (entry.find((one) => one.rate > 0 && one.partner === partner)?.code ?? '');
+    return { kind, id, entry: ofEntry, day, vat, partner, code, rate: line.rate, payments };
   });
 }
