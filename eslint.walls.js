@@ -26,11 +26,15 @@ const subjects = subjectFloors.flat();
 
 const pageFolder = /^client\/src\/pages\/[^/]+\/[^/]+\//;
 
+const paidVat = 'server/services/declarations/paidVat/';
+
 /** Why one file of the project may not import another, or nothing. Both are paths from the root. */
 export function wallBetween(from, to) {
   if (from.startsWith('contract/') && !to.startsWith('contract/')) return 'contract/ stands on nothing else';
   if (from.startsWith('server/')) {
     if (to.startsWith('client/')) return 'the server knows nothing of the client';
+    if (to.startsWith(paidVat) && !from.startsWith(paidVat) && to !== `${paidVat}index.ts`)
+      return 'VAT on payment is asked by its index alone';
     return upwards(serverFloors, from, to) ?? upwards(subjectFloors, from, to);
   }
   if (!from.startsWith('client/src/')) return;

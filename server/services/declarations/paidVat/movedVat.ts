@@ -137,23 +137,30 @@ function movedIn(entry: WholeLine[], kind: InvoiceKind): MovedVat[] {
   const owed = entry.filter(({ account }) => startsWithAny(account, accountsOf[kind].partner));
   const paidTo = new Map<string, Payment[]>();
   for (const [partner, those] of groupedBy(owed, (line) => line.partner)) {
-    const payments = those.map(({ net }) => ({ partner, amount: kind === 'purchase' ? net : -net }));
+    const all = those.map(({ net }) => ({ partner, amount: kind === 'purchase' ? net : -net }));
     const isPaid = (amount: number) => Math.sign(round2(amount)) === sign;
     // An invoice of the same day may stand beside its payment.
-    const paid = isPaid(sumOf(payments, 'amount')) ? payments : payments.filter((one) => isPaid(one.amount));
+    const paid = isPaid(sumOf(all, 'amount')) ? all : all.filter((one) => isPaid(one.amount));
     if (paid.length > 0) paidTo.set(partner, paid);
   }
   // An invoice that comes after its goods moves the VAT as well, but owes more where a payment owes less.
   if (sign === 0 || (owed.length > 0 && paidTo.size === 0)) return [];
   const [only = '', another] = paidTo.keys();
-  return moved.map(({ line: { id, entry: ofEntry, day, ...line }, vat }) => {
+  // A bank's statement has thousands: all lines that name nobody share them.
+  const payments = [...paidTo.values()].flat();
+  const codes = new Map(entry.flatMap(({ partner, rate, code }) => (rate > 0 ? [[partner, code]] : [])));
+  return moved.map(({ line, vat }) => {
     const partner = line.partner || (another === undefined ? only : '');
-    const payments = partner
-      ? [partner, ''].flatMap((one) => paidTo.get(one) ?? [])
-      : [...paidTo.values()].flat();
-    const code = line.rate
-      ? line.code
-      : (entry.find((one) => one.rate > 0 && one.partner === partner)?.code ?? '');
-    return { kind, id, entry: ofEntry, day, vat, partner, code, rate: line.rate, payments };
+    return {
+      kind,
+      id: line.id,
+      entry: line.entry,
+      day: line.day,
+      vat,
+      partner,
+      code: line.rate ? line.code : (codes.get(partner) ?? ''),
+      rate: line.rate,
+      payments: partner ? [partner, ''].flatMap((one) => paidTo.get(one) ?? []) : payments,
+    };
   });
 }

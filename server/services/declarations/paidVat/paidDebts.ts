@@ -127,7 +127,7 @@ function withoutPayments(posted: Line[], invoiced = 0): [own: Line[], paid: Line
   const own = posted.filter(({ owed }) => owed * invoiced > 0);
   const differs = (some: Line[]) => Math.abs(sumOf(some, 'owed') - invoiced) > 0.05;
   if (invoiced === 0 || !differs(posted) || differs(own)) return [posted, []];
-  return [own, posted.filter((line) => !own.includes(line))];
+  return [own, posted.filter(({ owed }) => owed * invoiced <= 0)];
 }
 
 /** An invoice, or several that the same entries post. */
