@@ -28,6 +28,15 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
   };
 }
 
+/** Tells the codes of Romanian companies among them; "" of all others. */
+export async function companyCodes(books: Books, kind: InvoiceKind): Promise<(partner: string) => string> {
+  const partnerOf = await partnersOf(books, kind);
+  return (partner) => {
+    const filed = partnerOf(partner).filedCode();
+    return filed?.of === 'company' ? filed.code : '';
+  };
+}
+
 export const unknownPartner = '(necunoscut)';
 
 /** Trade with the other member states, by the country as `countryCode` has it. */

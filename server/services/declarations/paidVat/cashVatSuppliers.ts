@@ -2,7 +2,7 @@ import { CASH_VAT_CODES, isTaxedHere } from '../../../data/taxCodes.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { prefixCondition, type Books } from '../../books/index.ts';
 import { findImport } from '../../books/views/record.ts';
-import { partnersOf } from '../bookedPartners.ts';
+import { companyCodes } from '../bookedPartners.ts';
 import { ownSheet } from '../firmOnForm.ts';
 import type { MovedVat } from './movedVat.ts';
 import { fiveYearsBefore, ratesPaidOn } from './paidPrices.ts';
@@ -20,11 +20,8 @@ export async function suppliersOnCashVat(
 }
 
 /** Of any other firm: the VAT that waited for its payment because the supplier is on cash VAT, or was when he charged it. */
-export async function fromCashVat(books: Books, moved: MovedVat[], day: string): Promise<MovedVat[]> {
-  if (moved.length === 0) return [];
-  const codeOf = await companyCodes(books);
-  // Who has no code charges no VAT: a program may have one of its own for the firm itself.
-  const purchases = moved.map((one) => (codeOf(one.partner) === '' ? { ...one, partner: '' } : one));
+export async function fromCashVat(books: Books, purchases: MovedVat[], day: string): Promise<MovedVat[]> {
+  if (purchases.length === 0) return [];
   const named = [...new Set(purchases.flatMap(({ partner }) => partner || []))];
   const hasLeft = (until?: string | null) => !!until && fiveYearsBefore(day) < until && until <= day;
   const leftBefore = await registrationsOf(books, named, day);
@@ -68,17 +65,9 @@ export async function fromCashVat(books: Books, moved: MovedVat[], day: string):
 
 /** What the tax authority tells of some suppliers. */
 async function registrationsOf(books: Books, partners: string[], day: string) {
-  const codeOf = await companyCodes(books);
+  const codeOf = await companyCodes(books, 'purchase');
   const registrations = await registrationsOn(day, [...new Set(partners.map(codeOf).filter(Boolean))]);
   return (partner: string) => registrations.get(codeOf(partner));
-}
-
-async function companyCodes(books: Books) {
-  const partnerOf = await partnersOf(books, 'purchase');
-  return (partner: string) => {
-    const filed = partnerOf(partner).filedCode();
-    return filed?.of === 'company' ? filed.code : '';
-  };
 }
 
 /** Whether a tax code tells that the supplier is on cash VAT; null for one that tells nothing of it. */

@@ -6,6 +6,7 @@ import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.t
 import { round2, sumOf } from '../../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
 import { findImport } from '../../books/views/record.ts';
+import { companyCodes } from '../bookedPartners.ts';
 import { ratesOfCodes } from '../domesticTrade.ts';
 import { accountsOf } from './dueVat.ts';
 
@@ -53,6 +54,9 @@ export async function movedVat(books: Books, kind: InvoiceKind, months: Months |
   const entries = await movingEntries(books, kind, months);
   const rateOf = await ratesOfCodes(books);
   const own = (await findImport(books.importId))?.cui;
+  const codeOf = await companyCodes(books, kind);
+  // Who has no code charges no VAT: some programs have one of their own for the firm itself.
+  const canCharge = (partner: string) => kind === 'sales' || codeOf(partner) !== '';
   const found: MovedVat[] = [];
   for (const ids of slicesOf(entries, 500)) {
     const rows = await getDatabase().all<
@@ -71,7 +75,9 @@ export async function movedVat(books: Books, kind: InvoiceKind, months: Months |
       const isNobody = !partner || partner === '0' || isSameFirm(partner, own);
       return { ...line, partner: isNobody ? '' : partner, code: code ?? '', rate: rateOf(code ?? '') };
     });
-    for (const entry of groupedBy(lines, (line) => line.entry).values()) found.push(...movedIn(entry, kind));
+    for (const entry of groupedBy(lines, (line) => line.entry).values()) {
+      found.push(...movedIn(entry, kind, canCharge));
+    }
     await turnOfEventLoop();
   }
   return found;
@@ -131,7 +137,7 @@ function withoutStock(entry: WholeLine[]): WholeLine[] {
   return entry.filter((line) => !isOfStock(line));
 }
 
-function movedIn(entry: WholeLine[], kind: InvoiceKind): MovedVat[] {
+function movedIn(entry: WholeLine[], kind: InvoiceKind, canCharge: (partner: string) => boolean): MovedVat[] {
   const moved = matched(withoutStock(entry), kind);
   const sign = Math.sign(round2(sumOf(moved, 'vat')));
   const owed = entry.filter(({ account }) => startsWithAny(account, accountsOf[kind].partner));
@@ -150,7 +156,7 @@ function movedIn(entry: WholeLine[], kind: InvoiceKind): MovedVat[] {
   const payments = [...paidTo.values()].flat();
   const codes = new Map(entry.flatMap(({ partner, rate, code }) => (rate > 0 ? [[partner, code]] : [])));
   return moved.map(({ line, vat }) => {
-    const partner = line.partner || (another === undefined ? only : '');
+    const partner = (canCharge(line.partner) && line.partner) || (another === undefined ? only : '');
     return {
       kind,
       id: line.id,
