@@ -759,7 +759,7 @@ const mixed = (standard: string, reduced: string, base = 1000) => ({
 });
 
 /** Bought or sold by who is on cash VAT. */
-function waiting(one: AuditFile, invoice: Pick<Parameters<AuditFile['purchase']>[0], 'supplier' | 'lines'>) {
+function waiting(one: AuditFile, invoice: Parameters<AuditFile['purchase']>[0]) {
   const base = sumOf(invoice.lines, 'amount');
   const vat = invoice.lines.reduce((sum, line) => sum + (line.tax_amount ?? 0), 0);
   one.purchase({ ...invoice, entry: [debit('371', base), debit('4428', vat), credit('401', base + vat)] });
@@ -878,6 +878,25 @@ test.each(['000000', '301301'])(
     expect(due).toEqual({ tvaDedAI: { 19: 190 }, tvaDed: { 19: 570 }, tvaCol: {} });
   },
 );
+
+test('a month of a quarter has what was paid in it, not what the others had', async () => {
+  const quarter = (one: AuditFile) => {
+    one.header.start_date = '2025-01-01';
+    const supplier = 'Anticariat Alt SRL';
+    for (const [month, code, vat] of [
+      ['01', '301101', 190],
+      ['02', '301102', 90],
+    ] as const) {
+      waiting(one, { supplier, invoice_date: `2025-${month}-05`, ...lineOf(1000, code) });
+      const paid = `2025-0${Number(month) + 1}`;
+      one.pay({ supplier, amount: 1000 + vat, transaction_date: `${paid}-10` });
+      one.post(moved(vat), { transaction_date: `${paid}-28` });
+    }
+  };
+  const form = { sistemTVA: 1, tip_D394: 'L', an: 2025 };
+  expect((await dueOnPayment(quarter, { ...form, luna: 2 })).tvaDed).toEqual({ 19: 190 });
+  expect((await dueOnPayment(quarter, { ...form, luna: 3 })).tvaDed).toEqual({ 9: 90 });
+});
 
 test('a bank statement as one entry has the rates that the firm charges, in whatever order', async () => {
   const sold = Array.from({ length: 100 }, (_, place) => {

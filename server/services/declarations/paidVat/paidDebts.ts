@@ -151,10 +151,11 @@ function debtOf(entry: number, posted: Line[]): Debt {
   return { entry, day, documents, isWithin, whole, left: whole, paid: 0 };
 }
 
-/** The latest ones that come to what was owed when the file began. */
+/** The one that comes to what was owed when the file began, or else the latest ones. */
 function openDebts(invoices: PartnerInvoice[], owed: number): Debt[] {
+  const exact = invoices.findLast((invoice) => Math.abs(invoice.owed - owed) < 0.005);
   const open: Debt[] = [];
-  for (const invoice of invoices.toReversed()) {
+  for (const invoice of exact ? [exact] : invoices.toReversed()) {
     const whole = round2(invoice.owed);
     const left = round2(Math.min(whole, owed));
     if (owed < 0.01) break;

@@ -48,7 +48,7 @@ export async function paidInvoices(
 ): Promise<PaidInvoices> {
   const { months, onCashVat, withWaited } = wanted;
   const invoices = await dueWhenPaid(books, kind, wanted);
-  const partners = new Set(invoices.map(({ partner }) => partner));
+  const partners = new Set(invoices.flatMap(({ partner, vat }) => (vat === 0 ? [] : partner)));
   if (withWaited) {
     const balances = await books[kind === 'sales' ? 'customers' : 'suppliers'].balances();
     for (const { partner_id } of balances.values()) partners.add(partner_id);

@@ -33,8 +33,12 @@ export interface Known {
   counted: (moved: MovedVat[]) => Promise<MovedVat[]>;
 }
 
-/** Adds what it tells to `told`, and answers with the rest. */
-type Way = (left: MovedVat[], known: Known & { told: DueVat[] }) => MovedVat[] | Promise<MovedVat[]>;
+interface Told extends Known {
+  /** Each way adds to it what it tells, and answers with the rest. */
+  told: DueVat[];
+}
+
+type Way = (left: MovedVat[], known: Told) => MovedVat[] | Promise<MovedVat[]>;
 
 export async function ratedVat(due: MovedVat[], known: Known): Promise<DueVat[]> {
   const told: DueVat[] = [];
@@ -44,7 +48,7 @@ export async function ratedVat(due: MovedVat[], known: Known): Promise<DueVat[]>
 }
 
 /** It has a tax code. */
-function byOwnCode(left: MovedVat[], { told, withNames }: Parameters<Way>[1]): MovedVat[] {
+function byOwnCode(left: MovedVat[], { told, withNames }: Told): MovedVat[] {
   return left.filter(({ partner, rate, vat }) => {
     const isTold = rate > 0 && (partner !== '' || !withNames);
     if (isTold) told.push({ partner, rate, vat });
@@ -56,7 +60,7 @@ function byOwnCode(left: MovedVat[], { told, withNames }: Parameters<Way>[1]): M
  * It comes to what those invoices charge that were paid in these months: all VAT of a partner, or all that names nobody, or
  * else everything.
  */
-function byPaidInvoices(left: MovedVat[], { told, paid }: Parameters<Way>[1]): MovedVat[] {
+function byPaidInvoices(left: MovedVat[], { told, paid }: Told): MovedVat[] {
   const isTold = (lines: MovedVat[], charged: DueVat[]) => {
     const [vat, all] = [sumOf(lines, 'vat'), sumOf(charged, 'vat')];
     const isSame = Math.abs(vat - all) <= Math.max(0.05, Math.abs(vat) / 200);
@@ -76,7 +80,7 @@ function byPaidInvoices(left: MovedVat[], { told, paid }: Parameters<Way>[1]): M
 }
 
 /** Where an entry pays several it stands beside one of the payments: then the ways above may tell. */
-async function byPayee(left: MovedVat[], known: Parameters<Way>[1]): Promise<MovedVat[]> {
+async function byPayee(left: MovedVat[], known: Told): Promise<MovedVat[]> {
   if (left.every(({ partner }) => partner)) return left;
   const payees = await payeesOf(known.moved, known);
   const named = left.map((one) => {
@@ -87,7 +91,7 @@ async function byPayee(left: MovedVat[], known: Parameters<Way>[1]): Promise<Mov
 }
 
 /** With its bases it comes to what is paid. */
-function byPrice(left: MovedVat[], { told, paid, times }: Parameters<Way>[1]): MovedVat[] {
+function byPrice(left: MovedVat[], { told, paid, times }: Told): MovedVat[] {
   return paidTogether(left, paid).flatMap(({ lines, amounts }) => {
     const rates = amounts.map((amount) => ratesTogether(lines, amount, times)).find(Boolean);
     if (!rates) return lines;
@@ -99,7 +103,7 @@ function byPrice(left: MovedVat[], { told, paid, times }: Parameters<Way>[1]): M
 }
 
 /** It has the share of a rate in what is paid, or lies between two that the partner charges. */
-function byShareInPayment(left: MovedVat[], { told, paid, times }: Parameters<Way>[1]): MovedVat[] {
+function byShareInPayment(left: MovedVat[], { told, paid, times }: Told): MovedVat[] {
   return paidTogether(left, paid).flatMap(({ lines, amounts }) => {
     const [{ partner = '' } = {}] = lines;
     const vat = sumOf(lines, 'vat');
@@ -125,7 +129,7 @@ function paidTogether(left: MovedVat[], { payments }: PaidInvoices) {
 }
 
 /** It is shared out as his invoices have it; where nobody is named, as those of all who were paid. */
-function byUsualRates(left: MovedVat[], { told, paid }: Parameters<Way>[1]): MovedVat[] {
+function byUsualRates(left: MovedVat[], { told, paid }: Told): MovedVat[] {
   if (left.length === 0) return left;
   const charged = untold([...paid.waited, ...paid.guessed], told);
   const ofPartner = groupedBy(charged, ({ partner }) => partner);
@@ -144,7 +148,7 @@ function byUsualRates(left: MovedVat[], { told, paid }: Parameters<Way>[1]): Mov
 }
 
 /** Nothing tells more. */
-function atStandardRate(left: MovedVat[], { told, standardRate }: Parameters<Way>[1]): MovedVat[] {
+function atStandardRate(left: MovedVat[], { told, standardRate }: Told): MovedVat[] {
   for (const { partner, rate, vat } of left) told.push({ partner, rate: rate || standardRate, vat });
   return [];
 }
