@@ -95,6 +95,25 @@ test('a page that is open while its import is read, checked and ended gets the w
   await list.getByText('verificat').waitFor();
 });
 
+test('whoever searches the list of imports keeps his place while one is read', async () => {
+  const { userId, browser } = await person(base);
+  const db = getDatabase();
+  await importFixture(db, auditFile(), { userId });
+  const { importId } = await importFixture(db, auditFile(), { userId });
+  await db.run("UPDATE imports SET status = 'processing', unfinished = 'run' WHERE id = ?", [importId]);
+  const { page } = await visit(browser);
+  await page.clock.install();
+  await page.goto(`${base}/app/dashboard-saft?cauta=exemplu`);
+  const place = page.getByRole('status').filter({ hasText: '/2' });
+  await place.getByText('1/2').waitFor();
+  await page.getByLabel('Caută în importuri').press('Enter');
+  await place.getByText('2/2').waitFor();
+  await db.run("UPDATE imports SET status = 'imported' WHERE id = ?", [importId]);
+  await lookAgain(page);
+  await page.getByText('se verifică').waitFor();
+  expect(await place.innerText()).toBe('2/2');
+});
+
 test('what a program sends is followed from its place in the queue to the results', async () => {
   const { userId, browser } = await person(base);
   const program = await programOf(userId, () => base);

@@ -21,18 +21,20 @@ export function useCurrentImport() {
   const state = useLoad(readImport);
   const { data, loading, error, load } = state;
   watch(id, load, { immediate: true });
-  followWork(state, (record) => record !== null && isUnderWay(record));
+  const isGoneNow = computed(() => goneImports.has(id.value));
+  followWork(state, (record) => record !== null && isUnderWay(record) && !isGoneNow.value);
 
   return {
     id,
     loading,
-    /** The record stays in view while the next one loads. */
-    record: computed(() => (error.value === null && id.value ? (data.value ?? null) : null)),
+    record: computed(() =>
+      error.value === null && id.value && !isGoneNow.value ? (data.value ?? null) : null,
+    ),
     /** Why no page of it has anything to show. */
     absence: computed((): Absence | null => {
       const { value: last } = data;
       const record = last && String(last.id) === id.value ? last : null;
-      if (goneImports.has(id.value)) return record && isUnderWay(record) ? 'failed' : 'gone';
+      if (isGoneNow.value) return record && isUnderWay(record) ? 'failed' : 'gone';
       return record && wasCutOff(record) ? 'cut off' : null;
     }),
   };

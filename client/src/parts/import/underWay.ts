@@ -17,7 +17,7 @@ export function isFollowed(row: Work): boolean {
   return isUnderWay(row) && !isRead;
 }
 
-type Shown<Data> = Pick<Load<never[], Data>, 'data' | 'refresh'>;
+type Shown<Data> = Pick<Load<never[], Data>, 'data' | 'refresh' | 'reload'>;
 
 /** Reads a list or a record anew as long as it speaks of imports under way. */
 export function followWork<Data>({ data, refresh }: Shown<Data>, isAtWork: (data: Data) => boolean): void {
@@ -40,7 +40,13 @@ export function refreshAtEnd(importId: string, ...states: Shown<unknown>[]): voi
       return record !== undefined && isUnderWay(record);
     },
     (isAtWork, wasAtWork) => {
-      if (wasAtWork && !isAtWork) for (const { refresh } of states) void refresh();
+      if (!wasAtWork || isAtWork) return;
+      for (const state of states) void showWhole(state);
     },
   );
+}
+
+/** Nothing looks again after this: whoever still has the half is told. */
+async function showWhole({ refresh, reload }: Shown<unknown>): Promise<void> {
+  if (!(await refresh())) await reload();
 }

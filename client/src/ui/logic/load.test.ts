@@ -46,9 +46,11 @@ it('keeps what was there when a request fails, and says why in the words of the 
     () =>
       Promise.reject(Object.assign(new Error('404'), { response: { data: { error: 'Import negăsit' } } })),
     () => Promise.reject(new Error('Serverul nu a răspuns.')),
+    () => Promise.resolve('din nou'),
+    () => Promise.reject(new Error('Serverul nu a răspuns.')),
   ];
   const scope = effectScope();
-  const { data, error, load, reload } =
+  const { data, error, load, reload, refresh } =
     scope.run(() => useLoad(() => replies.shift()?.() ?? expect.fail())) ?? expect.fail();
 
   await load();
@@ -56,6 +58,9 @@ it('keeps what was there when a request fails, and says why in the words of the 
   expect([data.value, error.value]).toEqual(['date', 'Import negăsit']);
   await reload();
   expect([data.value, error.value]).toEqual(['date', 'Serverul nu a răspuns.']);
+
+  await reload();
+  expect([await refresh(), data.value, error.value]).toEqual([false, 'din nou', null]);
   scope.stop();
 });
 

@@ -15,8 +15,8 @@ export interface Load<Arguments extends unknown[], Data> {
   load: (...parameters: Arguments) => Promise<void>;
   /** The latest request again. */
   reload: () => Promise<void>;
-  /** The same, while the reader goes on with what is there. */
-  refresh: () => Promise<void>;
+  /** The same, while the reader goes on with what is there. False when it has failed, of which nobody is told. */
+  refresh: () => Promise<boolean>;
 }
 
 /**
@@ -41,25 +41,27 @@ export function useLoad<Arguments extends unknown[], Data>(
     await ask(parameters);
   }
 
-  async function ask(parameters: Arguments): Promise<void> {
+  async function ask(parameters: Arguments): Promise<boolean> {
     const isLatest = latest();
     try {
       const reply = await request(...parameters);
-      if (!isLatest()) return;
+      if (!isLatest()) return true;
       waiting.value = false;
       data.value = reply;
       error.value = null;
     } catch (failure) {
-      if (!isLatest()) return;
+      if (!isLatest()) return true;
       if (isPassing(failure)) {
         waiting.value = true;
         await failure.passed(isLatest);
-        return isLatest() ? ask(parameters) : undefined;
+        return isLatest() ? ask(parameters) : true;
       }
       waiting.value = false;
+      if (!loading.value) return false;
       error.value = apiErrorText(failure);
     }
     loading.value = false;
+    return true;
   }
 
   return {
@@ -69,6 +71,6 @@ export function useLoad<Arguments extends unknown[], Data>(
     error,
     load,
     reload: async () => asked && load(...asked),
-    refresh: async () => asked && ask(asked),
+    refresh: async () => !asked || ask(asked),
   };
 }
