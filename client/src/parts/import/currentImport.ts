@@ -18,15 +18,17 @@ export function useCurrentImport() {
   const id = computed(() =>
     auth.isAdmin ? '' : currentImportId(route.path, route.params.id, lastImportId.value),
   );
-  const state = useLoad(readImport);
+  // The id is no parameter: the frame would go blank at each change of company.
+  const state = useLoad(() => readImport(id.value));
   const { data, loading, error, load } = state;
-  watch(id, load, { immediate: true });
+  watch(id, () => load(), { immediate: true });
   const isGoneNow = computed(() => goneImports.has(id.value));
   followWork(state, (record) => record !== null && isUnderWay(record) && !isGoneNow.value);
 
   return {
     id,
     loading,
+    /** The record stays in view while the next one loads. */
     record: computed(() =>
       error.value === null && id.value && !isGoneNow.value ? (data.value ?? null) : null,
     ),

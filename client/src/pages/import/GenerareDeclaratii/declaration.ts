@@ -3,7 +3,7 @@ import { useLoad, type Load } from '../../../ui/index.ts';
 
 export interface FormDeclaration<Declaration> extends Pick<
   Load<[], unknown>,
-  'loading' | 'error' | 'reload'
+  'loading' | 'waiting' | 'error' | 'reload'
 > {
   /** Of whichever period: what it says of the import holds for all. */
   latest: ComputedRef<Declaration | undefined>;
@@ -55,7 +55,7 @@ export function useDeclaration<Declaration>({
     (_now, before) => before !== undefined && state.load(),
   );
 
-  const { loading, error, reload } = state;
+  const { loading, waiting, error, reload } = state;
   const current = computed(() => (state.data.value?.of === chosen.value ? latest.value : undefined));
-  return { loading, error, reload, latest, current };
+  return { loading, waiting, error, reload, latest, current };
 }
