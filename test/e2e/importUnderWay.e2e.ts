@@ -30,7 +30,7 @@ test('a page that is open while its import is read, checked and ended gets the w
   const { importId } = await importFixture(db, auditFile(), { userId });
   await runAllVerifications(importId);
   const become = (state: string) => db.run(`UPDATE imports SET ${state} WHERE id = ?`, [importId]);
-  await become("status = 'processing', unfinished = 'run'");
+  await become("status = 'processing', unfinished = 'run', company_name = NULL, filename = 'martie.xml'");
 
   const open = async (path: string) => {
     const { page } = await visit(browser);
@@ -44,7 +44,7 @@ test('a page that is open while its import is read, checked and ended gets the w
   if (!statement || !results || !journal || !list) throw new Error('A page is missing');
   for (const page of [statement, results, journal]) {
     await page.getByText('Importul este încă în lucru').waitFor();
-    await page.getByText('Exemplu SRL ·').waitFor();
+    await page.getByText('martie.xml ·').waitFor();
     expect(
       await page
         .locator('main')
@@ -63,8 +63,9 @@ test('a page that is open while its import is read, checked and ended gets the w
   await phone.page.getByText('Importul este încă în lucru').waitFor();
   await lookAt(phone.page, 'import-in-lucru-ingust');
 
-  await become("status = 'imported'");
+  await become("status = 'imported', company_name = 'Exemplu SRL'");
   await Promise.all([statement, results, journal, list].map(lookAgain));
+  await statement.getByText('Exemplu SRL ·').waitFor();
   await statement.getByText('Sinteza fluxurilor de numerar').waitFor();
   await journal.getByRole('heading', { name: 'Jurnal (pagina 1 / 1)' }).waitFor();
   await results.getByText('Verificările sunt încă în curs').waitFor();
