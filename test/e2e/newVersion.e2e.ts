@@ -37,7 +37,7 @@ test('a window that an update has left behind opens further pages, and asks befo
   const question = page.getByRole('dialog', { name: 'Reîncărcați fereastra?' });
 
   await calendar.click();
-  await question.getByText(/Se pierd: lista de la „Verificare Bulk CUI”/).waitFor();
+  await question.getByText(/Se pierde: lista de la „Verificare Bulk CUI”/).waitFor();
   await question.getByRole('button', { name: 'Anulează' }).click();
   await question.waitFor({ state: 'detached' });
   expect([await list.inputValue(), loads()]).toEqual(['41872368', 1]);

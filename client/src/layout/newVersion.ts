@@ -42,7 +42,7 @@ async function mayReload(): Promise<boolean> {
   if (kept.length === 0) return true;
   return confirm({
     title: 'Reîncărcați fereastra?',
-    text: `Aplicația s-a actualizat, iar pagina se deschide numai într-o fereastră reîncărcată. Se pierd: ${kept.join('; ')}.`,
+    text: `Aplicația s-a actualizat, iar pagina se deschide numai într-o fereastră reîncărcată. ${kept.length === 1 ? 'Se pierde' : 'Se pierd'}: ${kept.join('; ')}.`,
     action: 'Reîncarcă',
   });
 }
