@@ -25,6 +25,8 @@ export interface DeclarationImport {
   tip_declaratie: 'D394' | 'D390' | null;
   /** ISO time of the last check; a D390 has none. */
   verified_at: string | null;
+  /** In the list, of one that is read or checked for the first time: one whose work broke off has the same status. */
+  at_work?: boolean;
 }
 
 /** A file that could not be read leaves a row without anything of the declaration. */

@@ -5,6 +5,7 @@ import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { runAllVerifications } from '../../server/services/corelatii/index.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
+import { d394 } from '../fixtures/declarations.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
@@ -157,6 +158,32 @@ test('what a program sends is followed from its place in the queue to the result
     release();
     await anaf.close();
     await Promise.all([...holders, sent]);
+  }
+});
+
+test('a declaration that a program sends says that it is checked, and then what was found', async () => {
+  const { userId, browser } = await person(base);
+  const program = await programOf(userId, () => base);
+  const anaf = await startAnaf();
+  settings.outside.anaf = anaf.url;
+  anaf.fault = 'held';
+  const sent = program.send('/api/v1/upload/d394', 'file', { name: 'd394.xml', content: d394() });
+  try {
+    await expect.poll(() => anaf.asked.length).toBeGreaterThan(0);
+    const { page } = await visit(browser);
+    await page.clock.install();
+    await page.goto(`${base}/app/d394`);
+    await page.getByText('În lucru').click();
+    await page.getByText('Declarația este încă în lucru').waitFor();
+    anaf.release();
+    await sent;
+    await lookAgain(page);
+    await page.getByRole('heading', { name: /^Rezultate verificare D394/ }).waitFor();
+    expect(await page.getByText('Declarația este încă în lucru').count()).toBe(0);
+  } finally {
+    settings.outside.anaf = '';
+    await anaf.close();
+    await sent;
   }
 });
 

@@ -22,6 +22,7 @@ import {
   getReportDataMulti,
 } from '../../services/declarations/d394Reports.ts';
 import { deleteDeclaration } from '../../services/declarations/declarationParser.ts';
+import { isAtWork } from '../../services/declarations/declarationsAtWork.ts';
 import { foundResults } from '../../services/declarations/storedChecks.ts';
 import * as declarations from '../../services/declarations/uploadedDeclarations.ts';
 import { generateVerifyPdf } from '../../services/declarations/verifyPdfGenerator.ts';
@@ -40,7 +41,7 @@ import { removeUploads, uploadSingle, withoutTimeout, withUploads } from '../fra
 /** D394 and D390 declarations that are uploaded by themselves, and what the registries say of their partners. */
 export const declarationsRoutes = routesOf<DeclarationRoutes & DeclarationReportRoutes>({
   'POST /d394/upload': [uploadSingle('saftFile'), failingAs('D394 Upload Error', uploadDeclaration)],
-  'GET /d394/imports': (request) => declarations.declarationsOf(signedInUser(request).id),
+  'GET /d394/imports': listDeclarations,
   'GET /d394/imports/:id': showDeclaration,
   'DELETE /d394/imports/:id': removeDeclaration,
   'GET /d394/imports/:id/operatiuni': [
@@ -77,6 +78,11 @@ function uploadDeclaration(request: RequestTo<'POST /d394/upload'>): Promise<Upl
     );
     return { success: true, ...uploaded };
   });
+}
+
+async function listDeclarations(request: Request): Promise<DeclarationImport[]> {
+  const own = await declarations.declarationsOf(signedInUser(request).id);
+  return own.map((row) => (isAtWork(row) ? { ...row, at_work: true } : row));
 }
 
 async function showDeclaration(request: RequestTo<'GET /d394/imports/:id'>) {

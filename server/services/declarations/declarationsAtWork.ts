@@ -15,10 +15,16 @@ export async function atWorkOn<Result>(declarationId: number, work: () => Promis
   }
 }
 
+type Known = Pick<DeclarationImport, 'id' | 'status'>;
+
+/** Whether its first results are on their way. */
+export const isAtWork = ({ id, status }: Known) => status !== 'verified' && atWork.has(id);
+
 /** For whoever reads its results: before its checks have ended, nothing would seem to be wrong. */
-export function requireVerified({ id, status }: Pick<DeclarationImport, 'id' | 'status'>): void {
+export function requireVerified(declaration: Known): void {
+  const { status } = declaration;
   if (status === 'verified') return;
-  if (atWork.has(id)) {
+  if (isAtWork(declaration)) {
     throw new Refusal(409, 'Declarația este încă în lucru. Încercați din nou după ce se încheie.');
   }
   throw new Refusal(
