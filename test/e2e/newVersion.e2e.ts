@@ -51,6 +51,15 @@ test('a window that an update has left behind opens further pages, and asks befo
   expect(loads()).toBe(2);
 });
 
+test('such a window does not blame a workbook for what the update took away', async () => {
+  const { page } = await open('verificare-bulk', (opened) =>
+    opened.route('**/assets/xlsx-*.js', (route) => route.fulfill({ contentType: 'text/html' })),
+  );
+  const workbook = { name: 'firme.xlsx', mimeType: '', buffer: Buffer.from('any') };
+  await page.locator('input[type=file]').setInputFiles(workbook);
+  await page.getByText(/^Fișierele Excel nu se pot citi acum.*reîncărcați fereastra/).waitFor();
+});
+
 test('a page that cannot be fetched is not loaded for ever, and says so', async () => {
   const { page, loads } = await open('calendar-fiscal', withoutCalendar);
   const told = page.getByText('Pagina nu s-a deschis');

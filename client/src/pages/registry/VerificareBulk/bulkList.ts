@@ -29,12 +29,17 @@ function parseEntryDate(text: string): string | null {
   return year ? `${year}-${month}-${day}` : null;
 }
 
+/** The code that reads workbooks is fetched with the first one, and an update of the application takes it away. */
+export class NoWorkbookReader extends Error {}
+
 /** The list in a text or in the first two columns of a workbook; null for other files. */
 export async function readBulkListFile(file: File): Promise<string | null> {
   const kind = file.name.split('.').at(-1)?.toLowerCase() ?? '';
   if (['txt', 'csv'].includes(kind)) return file.text();
   if (!['xlsx', 'xls'].includes(kind)) return null;
-  const { read, utils } = await import('@e965/xlsx');
+  const { read, utils } = await import('@e965/xlsx').catch(() => {
+    throw new NoWorkbookReader();
+  });
   const { Sheets, SheetNames } = read(await file.arrayBuffer(), { cellDates: true, UTC: true });
   const sheet = Sheets[SheetNames[0] ?? ''];
   const rows = sheet ? utils.sheet_to_json<unknown[]>(sheet, { header: 1, raw: true, UTC: true }) : [];
