@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { auditFile } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { importPlaces } from '../../base/work/places.ts';
@@ -91,6 +91,33 @@ test('who asks for the one while the other goes on gets a run of its own, after 
   expect(order.slice(2)).toEqual(['all', 'second', 'third']);
   expect(await known()).toMatchObject({ all: length + 2, eInvoices: 2 });
 });
+
+test('uploads get their places back from those who wait for the same checks', async () => {
+  const imports = [importId, (await importFixture(db, auditFile())).importId];
+  const { use } = importPlaces;
+  let inside = 0;
+  const asking = vi
+    .spyOn(importPlaces, 'use')
+    .mockImplementation((work, turn) => use(() => ((inside += 1), work()), turn));
+  const [whileAsked, asked] = gate();
+  const [whileOthersWrite, written] = gate();
+  const uploads = imports.map((id) => importPlaces.use(() => whileAsked.then(() => checkImport(id))));
+  const others = imports.map((id) => replaceFindings(id, eInvoices, () => whileOthersWrite.then(() => null)));
+  const again = imports.map((id) => checkAgain(id));
+  await vi.waitFor(() => expect(asking).toHaveBeenCalledTimes(4));
+  expect(inside).toBe(2);
+  asked();
+  await vi.waitFor(() => expect(inside).toBe(4));
+  written();
+  const [results] = await Promise.all([Promise.all(uploads), ...others]);
+  expect(await Promise.all(again)).toEqual(results);
+  asking.mockRestore();
+});
+
+function gate(): [opened: Promise<void>, open: () => void] {
+  let open = () => {};
+  return [new Promise<void>((resolve) => (open = resolve)), () => open()];
+}
 
 test('a run that fails takes only its own rows along', async () => {
   await checkImport(importId);

@@ -38,7 +38,9 @@ export async function checkAgain(importId: number): Promise<Results> {
     importPlaces.use(async () => {
       // It may have been deleted by now.
       await wholeImport(importId);
-      return checkImport(importId);
+      // An upload may have begun them by now, and comes back for this place.
+      const check = () => checkImport(importId);
+      return checks.isRunning(importId) ? importPlaces.away(check) : check();
     }),
   );
 }
