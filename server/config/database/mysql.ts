@@ -1,4 +1,5 @@
 import mysql from 'mysql2/promise';
+import { codeOf } from '../../utils/errors.ts';
 import { checkParameters, type Database, type Row, type Statements, type Value } from './handle.ts';
 import { answerWatch } from './silentServer.ts';
 import { sqlValues } from './sqlText.ts';
@@ -50,7 +51,7 @@ export function openMysql(settings: MysqlSettings, patience?: number): Database 
 
   return {
     _type: 'mysql',
-    ...statementsOn(onAnyConnection),
+    ...statementsOn(untilNoDeadlock),
 
     async query<T = Row>(sql: string, parameters: Value[] = []): Promise<[T[], unknown[]]> {
       checkParameters(parameters);
@@ -94,6 +95,17 @@ export function openMysql(settings: MysqlSettings, patience?: number): Database 
       return await answered(connection, statement(connection));
     } finally {
       connection.release();
+    }
+  }
+
+  /** What the server has chosen to give way in a deadlock it has taken back whole: a statement alone is sent again. */
+  async function untilNoDeadlock<T>(statement: Statement<T>): Promise<T> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await onAnyConnection(statement);
+      } catch (error) {
+        if (codeOf(error) !== 'ER_LOCK_DEADLOCK' || attempt === 5) throw error;
+      }
     }
   }
 
