@@ -7,10 +7,12 @@ import { soundFile } from '../../test/fixtures/soundBooks/index.ts';
 import { programOf } from '../../test/setup/program.ts';
 import { startTestServer } from '../../test/setup/server.ts';
 import { uploadsTo } from '../../test/setup/uploads.ts';
+import { unlessReplaced, withSources } from '../base/documents/source.ts';
 import { zipEntries } from '../base/documents/zip.ts';
 import { getDatabase } from '../config/database.ts';
 import { readSafeUser } from '../services/accounts/accounts.ts';
 import { openSession, shareAuditReport } from '../services/accounts/activeAccounts.ts';
+import { getReportDataMulti } from '../services/declarations/d394Reports.ts';
 import { compareDeclarationWithSaft } from '../services/declarations/declarationComparison.ts';
 import { storeComparison } from '../services/declarations/storedComparisons.ts';
 import { importTables } from '../services/intake/importDeletion.ts';
@@ -216,6 +218,9 @@ test('so is a report of several declarations', async () => {
   const body = JSON.stringify({ ids: [declarationId] });
   const path = '/api/d394/rapoarte/multi';
   expect(await askAmidDeletion('declaration', path, { method: 'POST', body })).toEqual(refused);
+  // One may have gone before its turn comes.
+  const report = () => getReportDataMulti([declarationId, 2 ** 30]);
+  await expect(withSources(() => unlessReplaced(report))).rejects.toThrow(sentence);
 });
 
 test('an AI client is told instead of getting the rest', async () => {
@@ -250,7 +255,7 @@ test('long lists break off', async () => {
 });
 
 test('an archive names what it lacks', async () => {
-  vi.spyOn(console, 'error').mockReturnValue();
+  const log = vi.spyOn(console, 'error').mockReset();
   const reply = await askAmidDeletion('import', `/api/imports/${importId}/export/zip`);
   const entries: string[] = [];
   for await (const { name, content } of zipEntries(
@@ -260,4 +265,5 @@ test('an archive names what it lacks', async () => {
     entries.push(name, String(content));
   }
   expect(entries).toEqual(['ERORI.txt', expect.stringMatching(/Jurnal.+înlocuită sau/)]);
+  expect(log).not.toHaveBeenCalled();
 });

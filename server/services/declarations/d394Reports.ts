@@ -25,6 +25,7 @@ export async function getReportData(importId: number) {
 
 export async function getReportDataMulti(ids: readonly number[]) {
   if (ids.length === 0) throw new Error('Niciun import selectat');
+  madeOfDeclarations(ids);
   const imports = await readDeclarations([...new Set(ids)]);
   if (imports.length === 0) throw new Error('Importuri negăsite');
   return { imports, ...(await reportOf(imports.map(({ id }) => id))) };

@@ -630,7 +630,7 @@ test('the root tells the type, and what cannot be compared comes back as a resul
       summary: { total: 0 },
     });
   }
-  expect((await compareDeclarationWithSaft(d300(), 2 ** 30)).error).toContain('Import SAF-T negăsit');
+  expect((await compareDeclarationWithSaft(d300(), 2 ** 30)).error).toContain('înlocuită sau ștearsă');
 
   const { importId } = await importFixture(getDatabase(), emptyBooks());
   await getDatabase().run('ALTER TABLE tax_table RENAME COLUMN tax_percentage TO rate');

@@ -9,7 +9,7 @@ import { messageOf, toldMessage } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks } from '../books/index.ts';
-import { findImport } from '../books/views/record.ts';
+import { findImport, madeOfImports } from '../books/views/record.ts';
 import { lackBeside } from './auditFiles.ts';
 import { makeCheck, roundingOf, summaryOf } from './checkRows.ts';
 import { monthsWithin } from './coveredMonths.ts';
@@ -349,6 +349,7 @@ async function besideUnionTrade({ root, sums, partners }: DeclaredUnionTrade, im
 }
 
 async function comparedImport(importId: number, tip: CompanionType): Promise<ImportRow> {
+  madeOfImports([importId]);
   const file = await findImport(importId);
   if (!file) throw new Error('Import SAF-T negăsit');
   const lack = lackBeside(tip, file);
