@@ -161,11 +161,12 @@ async function showPartners(
   const row = rows.find((one) => one.rowIndex === rowIndex);
   if (!row || !importId) throw new Refusal(404, 'Rând inexistent');
   const [header, operations] = [headerOf(comparison), await operationsOf(comparison)];
-  const read = () => partnerBreakdownForRow({ declType, row, importId, header, operations });
-  const breakdown = await inAnalysisPlace(read, { first: placeIf(await hasManyOperations(comparison.id)) });
-  const isReplaced = !comparison.of_earlier_file && (await replacementOf(comparison)) !== null;
-  const note = isReplaced ? replaced : breakdown.note;
-  return { ...breakdown, note, row };
+  const read = async () => {
+    const breakdown = await partnerBreakdownForRow({ declType, row, importId, header, operations });
+    const isReplaced = !comparison.of_earlier_file && (await replacementOf(comparison)) !== null;
+    return { ...breakdown, note: isReplaced ? replaced : breakdown.note, row };
+  };
+  return analysis(read, placeIf(await hasManyOperations(comparison.id)));
 }
 
 async function showAiMismatch(

@@ -112,16 +112,15 @@ async function sendWorkbook(id: number, request: Request<{ id: string }>) {
   const { wb, filename } = await exportD394(id);
   const sent = () =>
     void logAction(signedInUser(request).id, 'export_excel', 'd394_import', id, 'operatiuni', request.ip);
-  const first = await placeOfDocument(id, 'declaration');
+  const first = await placeOfDocument(id, 'operations', 'results');
   return download(filename, () => wb, { sent, readsImport: true, first });
 }
 
 async function sendChecks(id: number, request: Request<{ id: string }>) {
   const row = await declarations.findDeclaration(id, signedInUser(request).id);
-  return download(paperName('Verificare', row), () => generateVerifyPdf(id), {
-    readsImport: true,
-    first: placeOf([row]),
-  });
+  // Few partners may have many faults.
+  const first = placeOf([row]) ?? (await placeOfDocument(id, 'results'));
+  return download(paperName('Verificare', row), () => generateVerifyPdf(id), { readsImport: true, first });
 }
 
 /** Those that are not the user's own are left out. */

@@ -101,24 +101,32 @@ it.each([
   ['comparisons', 'GET declaratii/comparison/:comparison/partners?rowIndex=0'],
   ['comparisons', 'GET declaratii/comparison/:comparison/ai-mismatch'],
 ] as const)('large %s take a place of their own first, and small ones take none: %s', async (kind, route) => {
-  const [method, path = ''] = route.split(' ');
-  const taken = vi.spyOn(placesOfLarge[kind], 'use');
-  const placesTaken = async (names: Names) => {
-    taken.mockClear();
-    const address = path.replace(/:(\w+)/g, (_, name: keyof Names) => String(names[name]));
-    const reply = await fetch(`${base}/api/${address}`, {
-      method,
-      headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
-      ...(method === 'POST' && { body: JSON.stringify(declarant) }),
-    });
-    await reply.arrayBuffer();
-    expect(reply.status).toBe(200);
-    return taken.mock.calls.length;
-  };
-  expect(await placesTaken(small)).toBe(0);
+  expect(await placesTaken(kind, route, small)).toBe(0);
   // Of an archive each document takes one.
-  expect(await placesTaken(large)).toBe(path.endsWith('zip') ? 6 : 1);
+  expect(await placesTaken(kind, route, large)).toBe(route.endsWith('zip') ? 6 : 1);
 });
+
+it('the paper of few partners with many faults takes a place of long documents', async () => {
+  const { declaration } = large;
+  await db.run('UPDATE d394_imports SET total_parteneri = 2, results_to = 0 WHERE id = ?', [declaration]);
+  await fill('d394_verificari', ['categorie', 'regula', 'status'], declaration, 20_001);
+  expect(await placesTaken('exports', 'GET d394/imports/:declaration/verificari/pdf', large)).toBe(1);
+});
+
+/** How many places of that kind the reply to a question takes. */
+async function placesTaken(kind: keyof typeof placesOfLarge, route: string, names: Names): Promise<number> {
+  const [method, path = ''] = route.split(' ');
+  const taken = vi.spyOn(placesOfLarge[kind], 'use').mockClear();
+  const address = path.replace(/:(\w+)/g, (_, name: keyof Names) => String(names[name]));
+  const reply = await fetch(`${base}/api/${address}`, {
+    method,
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    ...(method === 'POST' && { body: JSON.stringify(declarant) }),
+  });
+  await reply.arrayBuffer();
+  expect(reply.status).toBe(200);
+  return taken.mock.calls.length;
+}
 
 it.each([
   { name: 'd394.xml', length: 20_000_000, taken: 1 },

@@ -9,7 +9,8 @@ const tablesOf = {
   purchase: ['purchase_invoices', 'purchase_invoice_sums'],
   sales: ['sales_invoices', 'sales_invoice_sums'],
   findings: ['verificari'],
-  declaration: ['d394_operatiuni', 'd394_verificari'],
+  operations: ['d394_operatiuni'],
+  results: ['d394_verificari'],
 } as const;
 
 export type Listed = keyof typeof tablesOf;
