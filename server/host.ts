@@ -49,7 +49,7 @@ export function offerTo(router: express.RequestHandler, app: Express, { path, gu
 }
 
 /** The last stage: answers every refusal, and what else went wrong in a route or stage. */
-export function answerError(error: unknown, request: Request, response: Response, next: NextFunction): void {
+export function answerError(error: unknown, request: Request, response: Response, _next: NextFunction): void {
   const refusal = refusalOf(error);
   if (!refusal || response.headersSent) logFailure('Error', error, request);
   // A connection that is kept open keeps it, and its trace whatever list of the body it was found in.
@@ -61,7 +61,8 @@ export function answerError(error: unknown, request: Request, response: Response
     return;
   }
   if (response.headersSent) {
-    next(error);
+    // Nobody may take for whole what has been sent so far.
+    request.socket.destroy();
     return;
   }
   if (error instanceof Error && 'code' in error && error.code === 'LIMIT_FILE_SIZE') {

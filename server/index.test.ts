@@ -30,6 +30,8 @@ let list: WeakRef<object> | undefined;
 
 beforeAll(async () => {
   arrival.limit = 1500;
+  // In tests Express keeps its own complaints to itself.
+  vi.stubEnv('NODE_ENV', 'production');
   // An upload left by a crash, and a file that is none.
   mkdirSync(settings.uploadsDir, { recursive: true });
   writeFileSync(join(settings.uploadsDir, '0f8fad5b-d9cb-469f-a165-70867728950e.xml'), 'x');
@@ -49,6 +51,10 @@ beforeAll(async () => {
   failing.get('/too-many', (_request, response) => {
     response.set('RateLimit-Remaining', '7');
     throw new Refusal(429, 'Prea multe');
+  });
+  failing.get('/half', (_request, response) => {
+    response.write('[1');
+    throw new Refusal(409, 'Nu acum');
   });
   failing.get('/named/:name', (request, response) => void response.json(request.params.name));
   failing.get('/large', () => {
@@ -103,6 +109,13 @@ it('answers errors that routes pass on, and logs them', async () => {
   const [, said] = log.mock.lastCall ?? [];
   expect(said).toMatch(/^\d{4}-\S+Z GET \/of\/:token TypeError: Cannot read .*\n +at .*index\.test\.ts/);
   expect(said).not.toContain('secret');
+  log.mockRestore();
+});
+
+it('breaks off what fails in its middle, and logs it once', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  await expect(fetch(`${base}/failing/half`).then((reply) => reply.text())).rejects.toThrow();
+  expect(log.mock.calls).toEqual([['[Error]', expect.stringContaining('GET /half Refusal: Nu acum')]]);
   log.mockRestore();
 });
 

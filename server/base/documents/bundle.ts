@@ -1,4 +1,5 @@
 import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { type Document, type Wanted, wholeFile } from './wholeFile.ts';
 import type { ZipEntry } from './zip.ts';
 
@@ -22,7 +23,7 @@ export async function* bundle(
       file = await wholeFile(make, wanted);
     } catch (error) {
       wanted?.gone?.throwIfAborted();
-      console.error(`[ZIP] ${name}:`, messageOf(error));
+      if (!(error instanceof Refusal)) console.error(`[ZIP] ${name}:`, messageOf(error));
       failures.push(`${name}: ${toldMessage(error)}`);
       continue;
     }

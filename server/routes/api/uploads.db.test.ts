@@ -190,15 +190,35 @@ describe('one audit file', () => {
     ['a million nested elements', 'd406.xml', `<AuditFile>${'<a>'.repeat(1_000_000)}`, expect.any(String)],
   ])('that is %s answers why and leaves nothing behind', async (_case, name, content, message) => {
     const kept = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
+    const log = vi.spyOn(console, 'error').mockReset();
     expect(await uploads.run('/api/upload', 'saftFile', { name, content })).toEqual({
       step: 'error',
       message,
       refused: true,
     });
+    expect(log).not.toHaveBeenCalled();
+    log.mockRestore();
     expect(await importsOf(userId)).toEqual([kept]);
     expect(await rowsOfOtherImports(kept)).toBe(0);
     expect(storedUploads()).toEqual([]);
   });
+});
+
+it('an upload whose sender leaves goes without a word', async () => {
+  const log = vi.spyOn(console, 'error').mockReset();
+  const upload = request(`${base}/api/upload`, {
+    method: 'POST',
+    headers: { ...authorized(userId), 'Content-Type': 'multipart/form-data; boundary=x' },
+  });
+  upload.on('error', () => undefined);
+  upload.write('--x\r\nContent-Disposition: form-data; name="saftFile"; filename="d406.xml"\r\n\r\n');
+  upload.write(Buffer.alloc(1024 ** 2));
+  await expect.poll(storedUploads).toHaveLength(1);
+  upload.destroy();
+  await expect.poll(storedUploads).toEqual([]);
+  expect((await uploads.send('/api/upload', 'saftFile', { name: 'a.txt', content: '' })).status).toBe(400);
+  expect(log).not.toHaveBeenCalled();
+  log.mockRestore();
 });
 
 describe('a newer file of the same company and period', () => {
@@ -452,7 +472,8 @@ describe('a newer file of the same company and period', () => {
     expect(await remove(newer)).toEqual([200, { success: true }]);
   });
 
-  it('replaces nothing when it is deleted during its checks', async () => {
+  it('replaces nothing when it is deleted during its checks, and the log says nothing', async () => {
+    const log = vi.spyOn(console, 'error').mockReset();
     const older = resultOf(await uploads.run('/api/upload', 'saftFile', march)).import.id;
     const { reached, release } = holdNextVerification();
     const { body } = await uploads.send('/api/upload', 'saftFile', march);
@@ -468,6 +489,8 @@ describe('a newer file of the same company and period', () => {
       refused: true,
     });
     expect(await importsOf(userId)).toEqual([older]);
+    expect(log).not.toHaveBeenCalled();
+    log.mockRestore();
   });
 
   it('stays alone also when the older one is still being read at its end', async () => {

@@ -129,6 +129,8 @@ export function uploadStage(
     takeAnyTime(request);
     void receive(request, response, (error?: unknown) => {
       if (!error) return next();
+      // Whoever leaves amid an upload hears no answer, and it is no failure.
+      if (request.socket.destroyed) return;
       if (error instanceof RefusedFile) return response.status(400).json({ error: error.message });
       if (error instanceof multer.MulterError) {
         if (error.code === 'LIMIT_FILE_SIZE') return response.status(413).json({ error: texts.tooLarge });

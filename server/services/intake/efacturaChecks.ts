@@ -9,6 +9,7 @@ import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { efacturaRules } from '../corelatii/rules/efactura.ts';
 import { findingsOf } from '../corelatii/storedResults.ts';
 import {
@@ -59,6 +60,8 @@ export async function addEInvoices(
     await runEfacturaVerification(userId, importId, { syncFirst });
     return undefined;
   } catch (error) {
+    // Its user has deleted it meanwhile: nothing is left to be compared.
+    if (error instanceof Refusal && error.status === 404) return undefined;
     console.error(`[eFactura verify] import ${importId}:`, messageOf(error));
   }
   try {

@@ -3,6 +3,7 @@ import { removeUploads } from '../../base/files/heldUploads.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isOwn, messageOf, toldMessage } from '../../utils/errors.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { createProgressEmitter, progressEmitters } from './progress.ts';
 import { runImport, type ImportJob, type ImportOutcome } from './uploadPipeline.ts';
 
@@ -37,7 +38,8 @@ export function startImport(road: Road, job: ImportJob): UploadStarted {
     const last = await run(road, job, { send, withEInvoices: road !== 'local' }).then(
       (outcome) => done(road, outcome),
       (error: unknown) => {
-        console.error(`[${roads[road].tag}]`, messageOf(error));
+        // What is wrong with his file, or that he has deleted it, the user knows.
+        if (!(error instanceof Refusal)) console.error(`[${roads[road].tag}]`, messageOf(error));
         return failed(error);
       },
     );
