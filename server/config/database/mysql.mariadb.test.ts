@@ -17,7 +17,8 @@ it('sends a statement again that had to give way in a deadlock', async () => {
     const waiting = `SELECT lock_id FROM information_schema.INNODB_LOCK_WAITS
       JOIN information_schema.INNODB_LOCKS ON lock_id = requested_lock_id
       WHERE lock_table = CONCAT('\`', DATABASE(), '\`.\`places\`')`;
-    await expect.poll(() => db.all(waiting)).toHaveLength(1);
+    // Asked more often than ten times a second, the server repeats itself.
+    await expect.poll(() => db.all(waiting), { interval: 250 }).toHaveLength(1);
     await statements.run('UPDATE places SET taken = 1 WHERE id = 950');
   });
   expect(await single).toMatchObject({ changes: 2 });
