@@ -46,6 +46,25 @@ test('what somebody asks takes his turns, also when others wait for it', async (
   expect(callers).toEqual([7, 8]);
 });
 
+test('whoever asks of a few does not wait for the answer about thousands', async () => {
+  const asked: number[] = [];
+  let tellAll = () => {};
+  const allKnown = new Promise<void>((resolve) => (tellAll = resolve));
+  const names = answersOfToday(async (codes) => {
+    asked.push(codes.length);
+    if (codes.length > 100) await allKnown;
+    return new Map(codes.map((code) => [code, code]));
+  });
+  const customers = Array.from({ length: 1000 }, (_, i) => String(i));
+  const all = [names(customers), names(customers.slice(1))];
+  expect(await names(['7', '8'])).toMatchObject({ answers: { size: 2 }, unanswered: [] });
+  expect(asked).toEqual([1000, 2]);
+  tellAll();
+  expect(await Promise.all(all)).toMatchObject([{ answers: { size: 1000 } }, { answers: { size: 999 } }]);
+  await names(['7', '9']);
+  expect(asked).toEqual([1000, 2]);
+});
+
 test('the customers of a large shop hold nobody up, nor does who asks of them again', async () => {
   const customers = Array.from({ length: 118_000 }, (_, i) => String(i));
   const names = answersOfToday((codes) => Promise.resolve(new Map(codes.map((code) => [code, code]))));

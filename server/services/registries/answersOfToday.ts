@@ -17,6 +17,8 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
     ended: Promise<void>;
     answers: ReadonlyMap<string, Answer>;
     until: number;
+    /** How many codes somebody still waits to hear of. */
+    open: number;
   }
   const kept = new Map<string, Call>();
   let day = '';
@@ -27,11 +29,14 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
     const due: string[] = [];
     let begin = () => {};
     const allNamed = new Promise<void>((resolve) => (begin = resolve));
-    const call: Call = { ended: allNamed.then(() => answer(call, due)), answers: new Map(), until: Infinity };
+    const ended = allNamed.then(() => answer(call, due));
+    const call: Call = { ended, answers: new Map(), until: Infinity, open: codes.length };
+    // Every firm has the suppliers of power and telephones among its own: a few are asked anew rather than with thousands.
+    const most = Math.max(codesOfOneCall, 2 * codes.length);
     const calls: Call[] = [];
     await inTurns(codes, (code) => {
       let own = kept.get(code);
-      if (!own || own.until <= Date.now()) {
+      if (!own || own.until <= Date.now() || own.open > most) {
         due.push(code);
         kept.set(code, (own = call));
       }
@@ -59,6 +64,7 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
     } catch (error) {
       console.error('[Registre]', messageOf(error));
     }
+    call.open = 0;
     const silent = { ...call, until: Date.now() + patience };
     await inTurns(due, (code) => {
       if (!call.answers.has(code) && kept.get(code) === call) kept.set(code, silent);
@@ -78,6 +84,8 @@ function unlessGone<T>(answer: Promise<T>): Promise<T> {
 }
 
 const noEnd = new AbortController().signal;
+
+const codesOfOneCall = 100;
 
 /** Milliseconds after which a silent registry is asked again. */
 const patience = 5 * 60_000;
