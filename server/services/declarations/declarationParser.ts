@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
 import { leadingNumber, leadingWholeNumber } from '../../utils/numbers.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { readingFile } from '../../utils/refusal.ts';
+import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { placesFor } from '../../base/work/placesFor.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
@@ -157,7 +157,7 @@ async function ownerOf(importId: number): Promise<number> {
     "SELECT user_id FROM d394_imports WHERE id = ? AND status <> 'deletion'",
     [importId],
   );
-  if (!row) throw new Error('Declarația a fost ștearsă în timpul importului');
+  if (!row) throw new Refusal(409, 'Declarația a fost ștearsă în timpul importului');
   return row.user_id;
 }
 

@@ -55,7 +55,7 @@ export async function uploadDeclaration(
     if (row || next <= staying) {
       throw 'error' in verificari
         ? verificari.error
-        : new Error('Declarația a fost ștearsă în timpul verificării');
+        : new Refusal(409, 'Declarația a fost ștearsă în timpul verificării');
     }
     staying = next;
   }
@@ -131,7 +131,7 @@ export async function addDeclaration(file: {
   );
   const verificari = await verifyDeclaration(id);
   const row = await findDeclaration(id, file.userId);
-  if (!row) throw new Error('Declarația a fost ștearsă în timpul verificării');
+  if (!row) throw new Refusal(409, 'Declarația a fost ștearsă în timpul verificării');
   return { import: row, stats, verificari };
 }
 
