@@ -98,7 +98,7 @@ export function openMysql(settings: MysqlSettings, patience?: number): Database 
     }
   }
 
-  /** What the server has chosen to give way in a deadlock it has taken back whole: a statement alone is sent again. */
+  /** Of a statement alone that had to give way in a deadlock nothing is left, so it is sent again. */
   async function untilNoDeadlock<T>(statement: Statement<T>): Promise<T> {
     for (let attempt = 1; ; attempt += 1) {
       try {
