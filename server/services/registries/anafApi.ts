@@ -90,8 +90,11 @@ async function lastKnown(
   try {
     const cached = await getCached(cuiList);
     if (cached.found.length + cached.notFound.length === 0) return null;
-    const counts = `${cached.found.length} găsite, ${cached._missing.length} fără date`;
-    console.warn(`[ANAF] live indisponibil (${failure.message}); folosesc cache local (${counts})`);
+    // A long run may have thousands of calls left when it gives the service up: nobody is asked, and nothing is new.
+    if (failure.failure !== 'given up') {
+      const counts = `${cached.found.length} găsite, ${cached._missing.length} fără date`;
+      console.warn(`[ANAF] live indisponibil (${failure.message}); folosesc cache local (${counts})`);
+    }
     return cached;
   } catch (error) {
     console.warn('[ANAF] fallback cache eșuat:', messageOf(error));

@@ -5,6 +5,7 @@ import { auditFile, companyCode } from '../../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../../test/fixtures/importFixture.ts';
 import { type AnafFirm, startAnaf } from '../../../../test/peers/anaf.ts';
 import startMariadb from '../../../../test/setup/mariadbServer.ts';
+import { asLongRun } from '../../../base/outside/outsideService.ts';
 import { closeDatabase, getDatabase } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
 import { closeOnrcPool, getOnrcPool } from '../../../config/tradeRegister.ts';
@@ -108,6 +109,18 @@ describe('while the service is down', () => {
     ]);
     await expect(queryAnaf([never], '2025-03-31')).rejects.toThrow('ANAF nu răspunde');
     await expect(queryAnaf([known], '2025-03-31', { noFallback: true })).rejects.toThrow('ANAF nu răspunde');
+  });
+
+  it('the log hears no more of it once a long run has given it up', async () => {
+    await upsertBatch([known], await queryAnafRaw([known], '2025-03-31'), '2025-03-31');
+    anaf.fault = 'closed';
+    vi.mocked(console.warn).mockClear();
+    await asLongRun(async () => {
+      for (let call = 0; call < 6; call += 1) {
+        expect(await queryAnaf([known], '2025-03-31')).toMatchObject({ _source: 'cache' });
+      }
+    });
+    expect(console.warn).toHaveBeenCalledTimes(3);
   });
 
   it('a list is told what was last known, but not as of an earlier day', async () => {
