@@ -41,24 +41,27 @@ export async function uploadDeclaration(
     [, ...replaced] = await ofSamePeriod(statements, file.userId, type, asFiled);
     for (const older of replaced) await markDeleted(statements, older);
   });
-  await onRead();
-  // A stop leaves the rest of them to the next start.
-  for (const older of replaced) await deleteDeclaration(older);
+  // Until its checks begin, nobody hears that they broke off.
+  return atWorkOn(id, async () => {
+    await onRead();
+    // A stop leaves the rest of them to the next start.
+    for (const older of replaced) await deleteDeclaration(older);
 
-  const latest = async () => (await ofSamePeriod(getDatabase(), file.userId, type, filed))[0] ?? id;
-  for (let staying = await latest(); ;) {
-    const verificari = await verifyDeclaration(staying).catch((error: unknown) => ({ error }));
-    const row = await findDeclaration(staying, file.userId);
-    if (row && !('error' in verificari)) return { import: row, stats, verificari };
-    // It was replaced while its partners were looked up.
-    const next = await latest();
-    if (row || next <= staying) {
-      throw 'error' in verificari
-        ? verificari.error
-        : new Refusal(409, 'Declarația a fost ștearsă în timpul verificării');
+    const latest = async () => (await ofSamePeriod(getDatabase(), file.userId, type, filed))[0] ?? id;
+    for (let staying = await latest(); ;) {
+      const verificari = await verifyDeclaration(staying).catch((error: unknown) => ({ error }));
+      const row = await findDeclaration(staying, file.userId);
+      if (row && !('error' in verificari)) return { import: row, stats, verificari };
+      // It was replaced while its partners were looked up.
+      const next = await latest();
+      if (row || next <= staying) {
+        throw 'error' in verificari
+          ? verificari.error
+          : new Refusal(409, 'Declarația a fost ștearsă în timpul verificării');
+      }
+      staying = next;
     }
-    staying = next;
-  }
+  });
 }
 
 async function readUpload(
