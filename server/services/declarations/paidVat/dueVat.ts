@@ -7,6 +7,6 @@ export interface DueVat {
 }
 
 export const accountsOf = {
-  purchase: { due: '4426', partner: ['401', '404'], column: 'supplier_id' },
-  sales: { due: '4427', partner: ['411'], column: 'customer_id' },
+  purchase: { due: '4426', partner: ['401', '403', '404', '405'], column: 'supplier_id' },
+  sales: { due: '4427', partner: ['411', '413'], column: 'customer_id' },
 } as const;
