@@ -5,14 +5,14 @@ import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.t
 import { round2, sumOf } from '../../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
 import { accountsOf } from './dueVat.ts';
-import type { PartnerInvoice } from './partnerInvoices.ts';
+import type { EarlierInvoice } from './earlierInvoices.ts';
 
 /** What some partners paid, or were paid, in some months, and for which invoices. */
 export interface PaidDebts {
   /** The part that was paid of what a group of entries posts for a partner. */
   partOf: (entry: number, partner: string) => number;
   /** The same of invoices that earlier files have. */
-  older: { invoice: PartnerInvoice; part: number }[];
+  older: { invoice: EarlierInvoice; part: number }[];
   /** What was paid for invoices that no file has, by partner. */
   unknown: ReadonlyMap<string, number>;
   /** By partner and day. */
@@ -25,7 +25,7 @@ interface Wanted {
   invoiced: ReadonlyMap<string, number>;
   months: Months | null;
   /** Finds the invoices that come to what a partner owed, or was owed, when this file began: the oldest first. */
-  earlierInvoices?: (owed: ReadonlyMap<string, number>) => Promise<ReadonlyMap<string, PartnerInvoice[]>>;
+  earlierInvoices?: (owed: ReadonlyMap<string, number>) => Promise<ReadonlyMap<string, EarlierInvoice[]>>;
 }
 
 export async function paidDebts(
@@ -113,12 +113,21 @@ async function linesOf(
   );
 }
 
-/** Some programs reverse an entry in red, and write it again. */
+/** Money may come back, and some programs reverse an entry in red, and write it again. */
 function uncancelled(lines: Line[]): Line[] {
-  const alike = groupedBy(lines, ({ day, document, owed }) => `${day} ${Math.abs(owed)} ${document}`);
-  return [...alike.values()].flatMap((some) => {
-    const net = some.reduce((sum, { owed }) => sum + Math.sign(owed), 0);
-    return some.filter(({ owed }) => owed * net > 0).slice(0, Math.abs(net));
+  const amountOf = ({ isWithin, owed }: Line) => `${isWithin} ${Math.abs(owed)}`;
+  // Of payments alike, first that which stands for the same document.
+  return balanced(
+    balanced(lines, (line) => `${amountOf(line)} ${line.document}`),
+    amountOf,
+  );
+}
+
+/** Of lines alike, which owe and pay the same, those that are left over. */
+function balanced(lines: Line[], keyOf: (line: Line) => string): Line[] {
+  return [...groupedBy(lines, keyOf).values()].flatMap((alike) => {
+    const net = alike.reduce((sum, { owed }) => sum + Math.sign(owed), 0);
+    return alike.filter(({ owed }) => owed * net > 0).slice(0, Math.abs(net));
   });
 }
 
@@ -134,7 +143,7 @@ function withoutPayments(posted: Line[], invoiced = 0): [own: Line[], paid: Line
 interface Debt {
   /** The group of these entries; an invoice of an earlier file has none. */
   entry?: number;
-  invoice?: PartnerInvoice;
+  invoice?: EarlierInvoice;
   day: string;
   documents: readonly string[];
   isWithin: number;
@@ -152,7 +161,7 @@ function debtOf(entry: number, posted: Line[]): Debt {
 }
 
 /** The one that comes to what was owed when the file began, or else the latest ones. */
-function openDebts(invoices: PartnerInvoice[], owed: number): Debt[] {
+function openDebts(invoices: EarlierInvoice[], owed: number): Debt[] {
   const exact = invoices.findLast((invoice) => Math.abs(invoice.owed - owed) < 0.005);
   const open: Debt[] = [];
   for (const invoice of exact ? [exact] : invoices.toReversed()) {
