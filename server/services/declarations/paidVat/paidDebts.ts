@@ -1,7 +1,7 @@
 import type { Months } from '../../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
 import { accountsOf } from './dueVat.ts';
@@ -15,8 +15,8 @@ export interface PaidDebts {
   older: { invoice: EarlierInvoice; part: number }[];
   /** What was paid for invoices that no file has, by partner. */
   unknown: ReadonlyMap<string, number>;
-  /** By partner and day. */
-  payments: ReadonlyMap<string, number[]>;
+  /** What they come to by partner and day, and by partner and month; of all partners under "". */
+  payments: ReadonlyMap<string, number>;
 }
 
 interface Wanted {
@@ -38,7 +38,7 @@ export async function paidDebts(
   const parts = new Map<string, number>();
   const older: PaidDebts['older'] = [];
   const unknown = new Map<string, number>();
-  const paidOn = new Map<string, number[]>();
+  const paidIn = new Map<string, number>();
   for (const some of slicesOf([...partners], 500)) {
     const ofPartner = groupedBy(await linesOf(books, kind, some, months), ({ partner }) => partner);
     const owing = new Map(
@@ -60,7 +60,11 @@ export async function paidDebts(
       const strange = settle(debts, payments, owing.get(partner) ?? 0);
       if (strange > 0) unknown.set(partner, strange);
       for (const { day, owed, isWithin } of payments) {
-        if (isWithin && owed < 0) addTo(paidOn, `${partner} ${day}`, -owed);
+        if (!isWithin) continue;
+        for (const time of [day, day.slice(0, 7)]) {
+          for (const key of [`${partner} ${time}`, ` ${time}`])
+            paidIn.set(key, (paidIn.get(key) ?? 0) - owed);
+        }
       }
       for (const { entry, invoice, whole, paid } of debts) {
         const part = whole === 0 ? 1 : paid / whole;
@@ -75,7 +79,7 @@ export async function paidDebts(
     partOf: (entry, partner) => parts.get(`${entry} ${partner}`) ?? 1,
     older,
     unknown,
-    payments: paidOn,
+    payments: paidIn,
   };
 }
 

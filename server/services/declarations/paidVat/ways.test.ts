@@ -20,7 +20,7 @@ const notes = (count: number, of: Partial<MovedVat> = {}): MovedVat[] =>
   }));
 
 function rated(moved: MovedVat[], known: Partial<PaidInvoices>, withNames = true) {
-  const none = { atOnce: [], waited: [], guessed: [], payments: new Map<string, number[]>() };
+  const none = { atOnce: [], waited: [], guessed: [], payments: new Map<string, number>() };
   return ratedVat(moved, {
     moved,
     paid: { ...none, usualRates: () => [], ...known },

@@ -90,10 +90,10 @@ async function byPayee(left: MovedVat[], known: Told): Promise<MovedVat[]> {
   return byPaidInvoices(byOwnCode(await known.counted(named), known), known);
 }
 
-/** With its bases it comes to what is paid. */
+/** With its bases it comes to what is paid, there or in the whole month. */
 function byPrice(left: MovedVat[], { told, paid, times }: Told): MovedVat[] {
-  return paidTogether(left, paid).flatMap(({ lines, amounts }) => {
-    const rates = amounts.map((amount) => ratesTogether(lines, amount, times)).find(Boolean);
+  return paidTogether(left, paid).flatMap(({ lines, amount, inMonth }) => {
+    const rates = ratesTogether(lines, amount, times) ?? ratesTogether(lines, inMonth, times);
     if (!rates) return lines;
     for (const [place, { partner, vat }] of lines.entries()) {
       told.push({ partner, rate: rates[place] ?? 0, vat });
@@ -104,11 +104,10 @@ function byPrice(left: MovedVat[], { told, paid, times }: Told): MovedVat[] {
 
 /** It has the share of a rate in what is paid, or lies between two that the partner charges. */
 function byShareInPayment(left: MovedVat[], { told, paid, times }: Told): MovedVat[] {
-  return paidTogether(left, paid).flatMap(({ lines, amounts }) => {
+  return paidTogether(left, paid).flatMap(({ lines, amount }) => {
     const [{ partner = '' } = {}] = lines;
     const vat = sumOf(lines, 'vat');
-    const usual = paid.usualRates(partner);
-    const parts = amounts.map((amount) => ratesInPayment(vat, amount, usual, times)).find(Boolean);
+    const parts = ratesInPayment(vat, amount, paid.usualRates(partner), times);
     if (!parts) return lines;
     for (const { rate, part } of parts) told.push({ partner, rate, vat: vat * part });
     return [];
@@ -119,12 +118,13 @@ function byShareInPayment(left: MovedVat[], { told, paid, times }: Told): MovedV
 function paidTogether(left: MovedVat[], { payments }: PaidInvoices) {
   const groups = groupedBy(left, (one) => `${one.payments.length > 0 ? one.entry : one.day} ${one.partner}`);
   return Array.from(groups.values(), (lines) => {
-    const [first] = lines;
+    const [{ kind, partner, day, payments: beside }] = lines as [MovedVat];
     // Among all suppliers who are paid some charge no VAT, or none on payment.
-    if (first?.kind === 'purchase' && first.partner === '') return { lines, amounts: [] };
-    const beside = first?.payments ?? [];
-    const thatDay = payments.get(`${first?.partner} ${first?.day}`) ?? [];
-    return { lines, amounts: beside.length > 0 ? [sumOf(beside, 'amount')] : thatDay };
+    if (kind === 'purchase' && partner === '') return { lines, amount: 0, inMonth: 0 };
+    const paidIn = (time: string) => payments.get(`${partner} ${time}`) ?? 0;
+    return beside.length > 0
+      ? { lines, amount: sumOf(beside, 'amount'), inMonth: 0 }
+      : { lines, amount: paidIn(day), inMonth: paidIn(day.slice(0, 7)) };
   });
 }
 
