@@ -850,6 +850,33 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     { 9: 270, 19: 380 },
   ],
   [
+    'once a month, where he has no invoices and others another rate',
+    (one) => {
+      waiting(one, { supplier: 'Carne și Vin SRL', ...lineOf(500, '301101') });
+      one.pay({ supplier: 'Anticariat Alt SRL', amount: 1090, transaction_date: '2025-03-20' });
+      one.post(moved(90), { transaction_date: '2025-03-31', ...by(one, 'Anticariat Alt SRL') });
+    },
+    { 9: 90 },
+  ],
+  [
+    'once a month, while others have a bill that is not paid yet, or sent the money back',
+    (one) => {
+      const supplier = 'Carne și Vin SRL';
+      waiting(one, { supplier, ...lineOf(3000, '301102') });
+      one.post([debit('401', 3270), credit('403', 3270)], by(one, supplier));
+      waiting(one, { supplier, ...lineOf(1000, '301102') });
+      one.pay({ supplier, amount: 1090, transaction_date: '2025-03-18' });
+      one.post([debit('5121', 1090), credit('401', 1090)], {
+        transaction_date: '2025-03-20',
+        ...by(one, supplier),
+      });
+      waiting(one, { supplier: 'Anticariat Alt SRL', ...lineOf(1000, '301101') });
+      one.pay({ supplier: 'Anticariat Alt SRL', amount: 1190, transaction_date: '2025-03-20' });
+      one.post(moved(190), { transaction_date: '2025-03-31' });
+    },
+    { 19: 190 },
+  ],
+  [
     'a share that was a rate until 2016',
     (one) => paidWith(one, 'Anticariat Alt SRL', 1200, 200),
     { 19: 200 },
@@ -919,20 +946,37 @@ test('a bank statement as one entry has the rates that the firm charges, in what
   expect(due.tvaCol).toEqual({ 19: Math.round(sumOf(sold, 'vat')) });
 });
 
-test('one sum for a part of what an earlier file has is of both its rates', async () => {
-  const cui = companyCode(7011);
+test.each<[string, string, (file: AuditFile) => void, Record<number, number>]>([
+  [
+    'one sum for a part of it is of both its rates',
+    '100040',
+    (one) => paidWith(one, 'Anticariat Alt SRL', 2230, 230),
+    { 9: 135, 19: 95 },
+  ],
+  [
+    'who was not on cash VAT then owes nothing anew',
+    '100010',
+    (one) => {
+      waiting(one, { supplier: 'Anticariat Alt SRL', ...lineOf(500, '301101') });
+      for (const amount of [4460, 595]) one.pay({ supplier: 'Anticariat Alt SRL', amount });
+      one.post(moved(95), { transaction_date: '2025-03-31' });
+    },
+    { 19: 95 },
+  ],
+])('a firm on cash VAT pays an invoice of an earlier file: %s', async (_, company_tax_type, fill, tvaDed) => {
+  const cui = companyCode(company_tax_type === '100040' ? 7011 : 7013);
   const february = invoices((one) => {
-    Object.assign(one.header, { cui, start_date: '2025-02-01', end_date: '2025-02-28' });
+    Object.assign(one.header, { cui, company_tax_type, start_date: '2025-02-01', end_date: '2025-02-28' });
     one.supplier('Anticariat Alt SRL', { registration_number: `00${companyCode(7003)}` });
     const entry = [debit('371', 4000), debit('4428', 460), credit('401', 4460)];
     one.purchase({ ...mixed('301101', '301102'), invoice_date: '2025-02-20', entry });
   });
   await importFixture(db, february, { userId });
   const inMarch = (one: AuditFile) => {
-    one.header.cui = cui;
-    paidWith(one, 'Anticariat Alt SRL', 2230, 230);
+    Object.assign(one.header, { cui, company_tax_type: '100040' });
+    fill(one);
   };
-  expect((await dueOnPayment(inMarch, { sistemTVA: 1 })).tvaDed).toEqual({ 9: 135, 19: 95 });
+  expect((await dueOnPayment(inMarch, { sistemTVA: 1 })).tvaDed).toEqual(tvaDed);
 });
 
 test('a partner whom the file does not list has the name that the tax authority knows', async () => {
