@@ -694,6 +694,21 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     { 19: 950 },
   ],
   [
+    'it has left cash VAT, and its notes name nobody',
+    (one) => {
+      one.header.cui = companyCode(7008);
+      for (const [supplier, amount] of [
+        ['Anticariat Alt SRL', 3000],
+        ['Carne și Vin SRL', 1000],
+      ] as const) {
+        waiting(one, { supplier, ...lineOf(amount, '301301') });
+        one.pay({ supplier, amount: amount * 1.19, transaction_date: '2025-03-20' });
+      }
+      one.post(moved(760), { transaction_date: '2025-03-31' });
+    },
+    { 19: 190 },
+  ],
+  [
     'electricity had been booked before its invoice came',
     (one) => {
       for (const [invoice_no, amount] of [

@@ -4,6 +4,7 @@ import { prefixCondition, type Books } from '../../books/index.ts';
 import { findImport } from '../../books/views/record.ts';
 import { companyCodes } from '../bookedPartners.ts';
 import { ownSheet } from '../firmOnForm.ts';
+import type { DueVat } from './dueVat.ts';
 import type { MovedVat } from './movedVat.ts';
 import { fiveYearsBefore, ratesPaidOn } from './paidPrices.ts';
 import { registrationsOn } from '../registeredPartners.ts';
@@ -23,9 +24,8 @@ export async function suppliersOnCashVat(
 export async function fromCashVat(books: Books, purchases: MovedVat[], day: string): Promise<MovedVat[]> {
   if (purchases.length === 0) return [];
   const named = [...new Set(purchases.flatMap(({ partner }) => partner || []))];
-  const hasLeft = (until?: string | null) => !!until && fiveYearsBefore(day) < until && until <= day;
   const leftBefore = await registrationsOf(books, named, day);
-  const wasOnCashVat = (partner: string) => hasLeft(leftBefore(partner)?.leftCashVat);
+  const wasOnCashVat = (partner: string) => isRecent(leftBefore(partner)?.leftCashVat, day);
   // An invoice that comes after its goods moves VAT as well, maybe in a note of its own.
   const isDoubtful = purchases.some(({ partner }) => partner === '' || wasOnCashVat(partner));
   const late = isDoubtful ? await lateInvoices(books) : [];
@@ -39,13 +39,12 @@ export async function fromCashVat(books: Books, purchases: MovedVat[], day: stri
       if (told !== null) coded.set(partner, told || coded.get(partner) === true);
     }
   }
-  const file = await findImport(books.importId);
   // While it was on cash VAT itself, it had such codes on all that it bought.
-  const own = file && (await ownSheet(file)).entry.inregistrare_RTVAI?.dataSfarsitTvaInc;
+  const hasLeft = await hasLeftCashVat(books, day);
   /** Null where neither a tax code nor the authority tells. */
   const isOnCashVat = (partner: string, code = '') => {
     const told = toldBy(code);
-    if (coded.get(partner) || (told && !hasLeft(own))) return true;
+    if (coded.get(partner) || (told && !hasLeft)) return true;
     return registrationOf(partner)?.isOnCashVat ?? told ?? coded.get(partner) ?? null;
   };
   const usual = late.filter(({ partner }) => !isOnCashVat(partner));
@@ -62,6 +61,25 @@ export async function fromCashVat(books: Books, purchases: MovedVat[], day: stri
     return (isOnCashVat(partner, code) ?? isPaid) || (wasOnCashVat(partner) && (isPaid || !isLate(vat)));
   });
 }
+
+/** Of a firm that has left cash VAT itself: all that it had bought until then waited for its payment. */
+export async function withoutOtherSuppliers(books: Books, due: DueVat[], day: string): Promise<DueVat[]> {
+  const partners = due.map(({ partner }) => partner);
+  const registrationOf = await registrationsOf(books, partners, day);
+  return due.filter(({ partner }) => {
+    const registration = registrationOf(partner);
+    return !registration || registration.isOnCashVat || isRecent(registration.leftCashVat, day);
+  });
+}
+
+/** Whether the firm itself was on cash VAT, and may still pay what it bought then. */
+export async function hasLeftCashVat(books: Books, day: string): Promise<boolean> {
+  const file = await findImport(books.importId);
+  return !!file && isRecent((await ownSheet(file)).entry.inregistrare_RTVAI?.dataSfarsitTvaInc, day);
+}
+
+const isRecent = (left: string | null | undefined, day: string) =>
+  !!left && fiveYearsBefore(day) < left && left <= day;
 
 /** What the tax authority tells of some suppliers. */
 async function registrationsOf(books: Books, partners: string[], day: string) {

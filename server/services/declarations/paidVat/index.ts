@@ -3,12 +3,17 @@ import type { D394Information } from '../../../../contract/generatedDeclarations
 import { vatRatesSince } from '../../../data/legalLimits.ts';
 import type { Books, InvoiceKind } from '../../books/index.ts';
 import { lei } from '../declarationXml.ts';
-import { fromCashVat, suppliersOnCashVat } from './cashVatSuppliers.ts';
+import {
+  fromCashVat,
+  hasLeftCashVat,
+  suppliersOnCashVat,
+  withoutOtherSuppliers,
+} from './cashVatSuppliers.ts';
 import type { DueVat } from './dueVat.ts';
 import { movedVat, type MovedVat } from './movedVat.ts';
 import { paidInvoices } from './paidInvoices.ts';
 import { ratesPaidOn } from './paidPrices.ts';
-import { ratedVat } from './ways.ts';
+import { ratedVat, type Known } from './ways.ts';
 
 interface Declared {
   months: Months | null;
@@ -22,27 +27,31 @@ export async function vatOnPayment(
   books: Books,
   declared: Declared,
 ): Promise<Pick<D394Information, 'tvaDedAI' | 'tvaDed' | 'tvaCol'>> {
-  const purchases = await dueOnPayment(books, 'purchase', declared);
-  if (!declared.onCashVat) return { tvaDedAI: byRate(purchases), tvaDed: {}, tvaCol: {} };
+  const { day, onCashVat } = declared;
+  const hasLeft = !onCashVat && (await hasLeftCashVat(books, day));
+  // Who is on cash VAT, or was, has it on what all suppliers charge: then it matters who they are.
+  const purchases = await dueOnPayment(books, 'purchase', { ...declared, withNames: onCashVat || hasLeft });
+  if (!onCashVat) {
+    const counted = hasLeft ? await withoutOtherSuppliers(books, purchases, day) : purchases;
+    return { tvaDedAI: byRate(counted), tvaDed: {}, tvaCol: {} };
+  }
   const partners = purchases.map(({ partner }) => partner);
-  const isOnCashVat = await suppliersOnCashVat(books, partners, declared.day);
+  const isOnCashVat = await suppliersOnCashVat(books, partners, day);
   return {
     tvaDedAI: byRate(purchases.filter(({ partner }) => isOnCashVat(partner))),
     tvaDed: byRate(purchases.filter(({ partner }) => !isOnCashVat(partner))),
-    tvaCol: byRate(await dueOnPayment(books, 'sales', declared)),
+    tvaCol: byRate(await dueOnPayment(books, 'sales', { ...declared, withNames: false })),
   };
 }
 
 async function dueOnPayment(
   books: Books,
   kind: InvoiceKind,
-  { months, day, onCashVat }: Declared,
+  { months, day, onCashVat, withNames }: Declared & Pick<Known, 'withNames'>,
 ): Promise<DueVat[]> {
   const moved = await movedVat(books, kind, months);
   const counted = async (some: MovedVat[]) => (onCashVat ? some : await fromCashVat(books, some, day));
   const due = await counted(moved);
-  // Only of a firm on cash VAT the form tells its suppliers apart.
-  const withNames = onCashVat && kind === 'purchase';
   const withWaited = due.some(({ rate, partner }) => rate === 0 || (withNames && partner === ''));
   const [standardRate = 0] = vatRatesSince(day, { standard: true });
   const paid = await paidInvoices(books, kind, { months, onCashVat, moved, withWaited, standardRate });
