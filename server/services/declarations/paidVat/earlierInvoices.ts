@@ -9,7 +9,7 @@ import {
   type InvoiceKind,
 } from '../../books/index.ts';
 import { findImport } from '../../books/views/record.ts';
-import { isOnCashVat } from '../declarationComparison.ts';
+import { isOnCashVat } from '../firmOnForm.ts';
 import { invoicesOfPartners, type PartnerInvoice } from './partnerInvoices.ts';
 
 export interface EarlierInvoice extends PartnerInvoice {

@@ -15,7 +15,7 @@ export interface PaidDebts {
   older: { invoice: EarlierInvoice; part: number }[];
   /** What was paid for invoices that no file has, by partner. */
   unknown: ReadonlyMap<string, number>;
-  /** What they come to by partner and day, and by partner and month; of all partners under "". */
+  /** What was paid, by partner and day and by partner and month; under "" what all paid. */
   payments: ReadonlyMap<string, number>;
 }
 
