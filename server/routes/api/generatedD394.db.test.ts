@@ -724,7 +724,14 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     },
     {},
   ],
-  ['a note names nobody', (one) => one.post(moved(950)), { 19: 950 }],
+  [
+    'notes name nobody, and have no code or that of any purchase',
+    (one) => {
+      one.post(moved(950));
+      one.post([debit('4426', 190, { tax_code: '301101' }), credit('4428', 190)]);
+    },
+    { 19: 1140 },
+  ],
   [
     'a supplier has left cash VAT, but not what he invoiced before',
     (one) => {
@@ -964,13 +971,13 @@ test('a bank statement as one entry has the rates that the firm charges, in what
 test.each<[string, string, (file: AuditFile) => void, Record<number, number>]>([
   [
     'one sum for a part of it is of both its rates',
-    '100040',
+    '4428',
     (one) => paidWith(one, 'Anticariat Alt SRL', 2230, 230),
     { 9: 135, 19: 95 },
   ],
   [
     'who was not on cash VAT then owes nothing anew',
-    '100010',
+    '4426',
     (one) => {
       waiting(one, { supplier: 'Anticariat Alt SRL', ...lineOf(500, '301101') });
       for (const amount of [4460, 595]) one.pay({ supplier: 'Anticariat Alt SRL', amount });
@@ -978,17 +985,17 @@ test.each<[string, string, (file: AuditFile) => void, Record<number, number>]>([
     },
     { 19: 95 },
   ],
-])('a firm on cash VAT pays an invoice of an earlier file: %s', async (_, company_tax_type, fill, tvaDed) => {
-  const cui = companyCode(company_tax_type === '100040' ? 7011 : 7013);
+])('a firm on cash VAT pays an invoice of an earlier file: %s', async (_, account, fill, tvaDed) => {
+  const cui = companyCode(account === '4428' ? 7011 : 7013);
   const february = invoices((one) => {
-    Object.assign(one.header, { cui, company_tax_type, start_date: '2025-02-01', end_date: '2025-02-28' });
+    Object.assign(one.header, { cui, start_date: '2025-02-01', end_date: '2025-02-28' });
     one.supplier('Anticariat Alt SRL', { registration_number: `00${companyCode(7003)}` });
-    const entry = [debit('371', 4000), debit('4428', 460), credit('401', 4460)];
+    const entry = [debit('371', 4000), debit(account, 460), credit('401', 4460)];
     one.purchase({ ...mixed('301101', '301102'), invoice_date: '2025-02-20', entry });
   });
   await importFixture(db, february, { userId });
   const inMarch = (one: AuditFile) => {
-    Object.assign(one.header, { cui, company_tax_type: '100040' });
+    one.header.cui = cui;
     fill(one);
   };
   expect((await dueOnPayment(inMarch, { sistemTVA: 1 })).tvaDed).toEqual(tvaDed);

@@ -54,8 +54,8 @@ export async function fromCashVat(books: Books, purchases: MovedVat[], day: stri
   );
   const isLate = (vat: number) => lateVat.some((one) => Math.abs(one - vat) < 0.05);
   return purchases.filter(({ partner, code, vat, payments }) => {
-    // Many programs name nobody and move a month's VAT in one sum.
-    if (partner === '') return isOnCashVat('', code) ?? !isLate(vat);
+    // Many programs name nobody and move a month's VAT in one sum, some under the code of any purchase.
+    if (partner === '') return CASH_VAT_CODES.has(code) || !isLate(vat);
     const isPaid = payments.some((one) => one.partner === partner);
     // What he charged before he left is still due when it is paid.
     return (isOnCashVat(partner, code) ?? isPaid) || (wasOnCashVat(partner) && (isPaid || !isLate(vat)));

@@ -5,14 +5,14 @@ import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
 import { accountsOf } from './dueVat.ts';
-import type { EarlierInvoice } from './earlierInvoices.ts';
+import type { PartnerInvoice } from './partnerInvoices.ts';
 
 /** What some partners paid, or were paid, in some months, and for which invoices. */
 export interface PaidDebts {
   /** The part that was paid of what a group of entries posts for a partner. */
   partOf: (entry: number, partner: string) => number;
   /** The same of invoices that earlier files have. */
-  older: { invoice: EarlierInvoice; part: number }[];
+  older: { invoice: PartnerInvoice; part: number }[];
   /** What was paid for invoices that no file has, by partner. */
   unknown: ReadonlyMap<string, number>;
   /** What was paid, by partner and day and by partner and month; under "" what all paid. */
@@ -25,7 +25,7 @@ interface Wanted {
   invoiced: ReadonlyMap<string, number>;
   months: Months | null;
   /** Finds the invoices that come to what a partner owed, or was owed, when this file began: the oldest first. */
-  earlierInvoices?: (owed: ReadonlyMap<string, number>) => Promise<ReadonlyMap<string, EarlierInvoice[]>>;
+  earlierInvoices?: (owed: ReadonlyMap<string, number>) => Promise<ReadonlyMap<string, PartnerInvoice[]>>;
 }
 
 export async function paidDebts(
@@ -147,7 +147,7 @@ function withoutPayments(posted: Line[], invoiced = 0): [own: Line[], paid: Line
 interface Debt {
   /** The group of these entries; an invoice of an earlier file has none. */
   entry?: number;
-  invoice?: EarlierInvoice;
+  invoice?: PartnerInvoice;
   day: string;
   documents: readonly string[];
   isWithin: number;
@@ -165,7 +165,7 @@ function debtOf(entry: number, posted: Line[]): Debt {
 }
 
 /** The one that comes to what was owed when the file began, or else the latest ones. */
-function openDebts(invoices: EarlierInvoice[], owed: number): Debt[] {
+function openDebts(invoices: PartnerInvoice[], owed: number): Debt[] {
   const exact = invoices.findLast((invoice) => Math.abs(invoice.owed - owed) < 0.005);
   const open: Debt[] = [];
   for (const invoice of exact ? [exact] : invoices.toReversed()) {

@@ -82,10 +82,10 @@ export async function paidInvoices(
       waited.push({ partner, rate, vat: paid * (1 - part) });
     }
   }
+  const isMeant = isDueWhenPaid(onCashVat);
   for (const { invoice, part } of debts.older) {
     const { partner, owed } = invoice;
-    const isMeant = isDueWhenPaid(onCashVat && invoice.onCashVat);
-    const parts = invoice.parts.filter(({ code }) => isMeant(code));
+    const parts = invoice.parts.filter(({ code }) => invoice.hasWaited ?? isMeant(code));
     usual.add(partner, owed, parts);
     waited.push(...parts.map(({ rate, vat }) => ({ partner, rate, vat: vat * part })));
   }

@@ -4,6 +4,7 @@ import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { ensureDocumentSums, invoiceTables, type Books, type InvoiceKind } from '../../books/index.ts';
 import { ratesOfCodes } from '../domesticTrade.ts';
+import { vatOfEntries } from '../bookedVat.ts';
 import type { CodedSum } from '../chargedVat.ts';
 import { withRates } from '../uncodedVat.ts';
 
@@ -12,6 +13,8 @@ export interface PartnerInvoice {
   partner: string;
   number: string;
   owed: number;
+  /** Whether its VAT waited on 4428; null where its entry does not tell. */
+  hasWaited: boolean | null;
   /** Its VAT. */
   parts: { code: string; rate: number; vat: number }[];
 }
@@ -24,6 +27,14 @@ export async function invoicesOfPartners(
 ): Promise<PartnerInvoice[]> {
   const { invoices, partner: column, sums } = invoiceTables[kind];
   const found: PartnerInvoice[] = [];
+  const { groups } = await books.postedInvoices();
+  const booked = await vatOfEntries(books);
+  const hasWaited = (invoice: number) => {
+    const entry = booked.get(groups[kind].get(invoice) ?? 0);
+    const isDue = entry !== undefined && entry[kind].count > 0;
+    // An entry may hold all notes of a day.
+    return entry && entry.isWaiting !== isDue ? entry.isWaiting : null;
+  };
   await ensureDocumentSums(books.importId);
   const [rateOf, rated] = [await ratesOfCodes(books), await withRates(books, kind)];
   for (const some of slicesOf(partners, 500)) {
@@ -36,10 +47,10 @@ export async function invoicesOfPartners(
       [books.importId, books.importId, ...some],
     );
     for (const sums of groupedBy(rows, ({ invoice }) => invoice).values()) {
-      const [{ partner, number }] = sums as [(typeof rows)[number]];
+      const [{ invoice, partner, number }] = sums as [(typeof rows)[number]];
       const parts = sums.flatMap(rated).map(({ code, vat }) => ({ code, rate: rateOf(code), vat }));
       const taxed = parts.filter(({ rate, vat }) => rate > 0 && vat !== 0);
-      found.push({ partner, number, owed: sumOf(sums, 'owed'), parts: taxed });
+      found.push({ partner, number, owed: sumOf(sums, 'owed'), hasWaited: hasWaited(invoice), parts: taxed });
     }
     await turnOfEventLoop();
   }
