@@ -52,8 +52,3 @@ const sheets = answersOfToday<OwnSheet>(async (codes) => {
   );
   return new Map(answers.filter((answer) => answer !== null));
 });
-
-/** As the header of its files tells it. */
-export function isOnCashVat(companyTaxType: string | null | undefined): boolean {
-  return companyTaxType?.trim() === '100040';
-}

@@ -30,10 +30,10 @@ import {
   compareOperations,
   compareStoredReturn,
   compareUploadedDeclaration,
+  isOnCashVat,
   type Comparison,
 } from './declarationComparison.ts';
 import { keepOperations, keptOperations, uploadedOperations, type Operations } from './declaredOperations.ts';
-import { isOnCashVat } from './firmOnForm.ts';
 import { operationsOfRow } from './partnerBreakdown.ts';
 import { findDeclaration } from './uploadedDeclarations.ts';
 

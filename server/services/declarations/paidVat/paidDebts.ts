@@ -61,9 +61,9 @@ export async function paidDebts(
       if (strange > 0) unknown.set(partner, strange);
       for (const { day, owed, isWithin } of payments) {
         if (!isWithin) continue;
-        for (const time of [day, day.slice(0, 7)]) {
-          for (const key of [`${partner} ${time}`, ` ${time}`])
-            paidIn.set(key, (paidIn.get(key) ?? 0) - owed);
+        const times = [day, day.slice(0, 7)];
+        for (const key of times.flatMap((time) => [`${partner} ${time}`, ` ${time}`])) {
+          paidIn.set(key, (paidIn.get(key) ?? 0) - owed);
         }
       }
       for (const { entry, invoice, whole, paid } of debts) {
@@ -121,14 +121,14 @@ async function linesOf(
 function uncancelled(lines: Line[]): Line[] {
   const amountOf = ({ isWithin, owed }: Line) => `${isWithin} ${Math.abs(owed)}`;
   // Of payments alike, first that which stands for the same document.
-  return balanced(
-    balanced(lines, (line) => `${amountOf(line)} ${line.document}`),
+  return leftOver(
+    leftOver(lines, (line) => `${amountOf(line)} ${line.document}`),
     amountOf,
   );
 }
 
-/** Of lines alike, which owe and pay the same, those that are left over. */
-function balanced(lines: Line[], keyOf: (line: Line) => string): Line[] {
+/** Of lines alike, each that pays is even with one that owes as much. */
+function leftOver(lines: Line[], keyOf: (line: Line) => string): Line[] {
   return [...groupedBy(lines, keyOf).values()].flatMap((alike) => {
     const net = alike.reduce((sum, { owed }) => sum + Math.sign(owed), 0);
     return alike.filter(({ owed }) => owed * net > 0).slice(0, Math.abs(net));

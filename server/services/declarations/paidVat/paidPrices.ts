@@ -1,4 +1,5 @@
 import { vatRates, vatRatesOn } from '../../../data/legalLimits.ts';
+import { round2 } from '../../../utils/money.ts';
 import type { UsualRate } from './paidInvoices.ts';
 
 /** What the amounts of VAT and payments tell of each other. */
@@ -23,6 +24,7 @@ export function ratesTogether(
   paid: number,
   times: number[][],
 ): number[] | null {
+  if (round2(paid) === 0) return null;
   // Programs round VAT line by line.
   const tolerance = Math.max(0.5, Math.abs(paid) / 10_000);
   const [best] = times
