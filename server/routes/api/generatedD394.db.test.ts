@@ -928,7 +928,10 @@ test.each(['000000', '301301'])(
   },
 );
 
-test('a month of a quarter has what was paid in it, not what the others had', async () => {
+test.each([
+  ['notes name nobody', false],
+  ['notes name the partner, and no invoice its entry', true],
+])('a month of a quarter has what was paid in it, not what the others had: %s', async (_, isNamed) => {
   const quarter = (one: AuditFile) => {
     one.header.start_date = '2025-01-01';
     const supplier = 'Anticariat Alt SRL';
@@ -939,8 +942,9 @@ test('a month of a quarter has what was paid in it, not what the others had', as
       waiting(one, { supplier, invoice_date: `2025-${month}-05`, ...lineOf(1000, code) });
       const paid = `2025-0${Number(month) + 1}`;
       one.pay({ supplier, amount: 1000 + vat, transaction_date: `${paid}-10` });
-      one.post(moved(vat), { transaction_date: `${paid}-28` });
+      one.post(moved(vat), { transaction_date: `${paid}-28`, ...(isNamed ? by(one, supplier) : {}) });
     }
+    if (isNamed) for (const invoice of one.purchases) invoice.transaction_id = '';
   };
   const form = { sistemTVA: 1, tip_D394: 'L', an: 2025 };
   expect((await dueOnPayment(quarter, { ...form, luna: 2 })).tvaDed).toEqual({ 19: 190 });

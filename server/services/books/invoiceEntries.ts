@@ -147,13 +147,13 @@ async function entriesNaming(importId: number, invoices: Invoice[]): Promise<Map
   return found;
 }
 
-/** Entries of money and of nothing that was traded. VAT may stand there, which fell due with the payment. */
+/** Entries of money, or of VAT that waited for it, and of nothing that was traded. */
 async function settlements(importId: number): Promise<Set<number>> {
   const found = new Set<number>();
   for await (const rows of slices<{ entry: number }>(importId, {
     select: 'DISTINCT line.tranzactie_id AS entry',
     from: 'transaction_lines',
-    where: `${prefixCondition('line.account_id', ['5'])} AND line.tranzactie_id IS NOT NULL`,
+    where: `${prefixCondition('line.account_id', ['5', '4428'])} AND line.tranzactie_id IS NOT NULL`,
     groupBy: 'line.tranzactie_id',
   })) {
     for (const { entry } of rows) found.add(entry);
