@@ -35,7 +35,9 @@ export function useAddress<Shown extends Record<string, string | number>>(
     }
     if (isLeaving) return writeWhileLeaving(router);
     clearTimeout(timer);
-    timer = setTimeout(() => void write(router, path), written < atOnce ? 0 : 150);
+    const writeAll = () => void write(router, path);
+    if (written < atOnce) queueMicrotask(writeAll);
+    else timer = setTimeout(writeAll, 150);
   });
   const unwatch = watch(
     () => route.query,
@@ -79,6 +81,7 @@ const atOnce = 30;
 let written = 0;
 
 async function write(router: Router, path: string): Promise<void> {
+  if (Object.keys(changes).length === 0) return;
   const { path: here, query } = router.currentRoute.value;
   const wanted = { ...query, ...changes };
   const isStep = opening;
