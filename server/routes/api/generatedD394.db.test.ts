@@ -899,6 +899,18 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     { 19: 190 },
   ],
   [
+    'once a month, while the debt to another is given up',
+    (one) => {
+      const supplier = 'Carne și Vin SRL';
+      waiting(one, { supplier, ...lineOf(1000, '301102') });
+      one.post([debit('401', 1090), credit('7588', 1090)], by(one, supplier));
+      waiting(one, { supplier: 'Anticariat Alt SRL', ...lineOf(1000, '301101') });
+      one.pay({ supplier: 'Anticariat Alt SRL', amount: 1190, transaction_date: '2025-03-20' });
+      one.post(moved(190), { transaction_date: '2025-03-31' });
+    },
+    { 19: 190 },
+  ],
+  [
     'a share that was a rate until 2016',
     (one) => paidWith(one, 'Anticariat Alt SRL', 1200, 200),
     { 19: 200 },
@@ -949,6 +961,33 @@ test.each([
   const form = { sistemTVA: 1, tip_D394: 'L', an: 2025 };
   expect((await dueOnPayment(quarter, { ...form, luna: 2 })).tvaDed).toEqual({ 19: 190 });
   expect((await dueOnPayment(quarter, { ...form, luna: 3 })).tvaDed).toEqual({ 9: 90 });
+});
+
+test.each([
+  ['with its VAT', [debit('654', 1090), credit('4111', 1090)]],
+  ['without its VAT', [debit('654', 1000), debit('4428', 90), credit('4111', 1090)]],
+  ['and its VAT moved', [debit('654', 1090), credit('4111', 1090), debit('4428', 90), credit('4427', 90)]],
+])('what a customer owed and will never pay is not collected: lost %s', async (_, lost) => {
+  const due = await dueOnPayment(
+    (one) => {
+      one.customer('Client Plătitor SRL', { registration_number: `00${companyCode(7001)}` });
+      const { customer_id } = one.customer('Client Falit SRL', {
+        registration_number: `00${companyCode(7014)}`,
+      });
+      for (const [customer, code, vat] of [
+        ['Client Plătitor SRL', '310309', 190],
+        ['Client Falit SRL', '310310', 90],
+      ] as const) {
+        const entry = [debit('4111', 1000 + vat), credit('707', 1000), credit('4428', vat)];
+        one.sale({ customer, ...lineOf(1000, code), entry });
+      }
+      one.post(lost, { customer_id, transaction_date: '2025-03-15' });
+      one.receive({ customer: 'Client Plătitor SRL', amount: 1190, transaction_date: '2025-03-20' });
+      one.post([debit('4428', 190), credit('4427', 190)], { transaction_date: '2025-03-31' });
+    },
+    { sistemTVA: 1 },
+  );
+  expect(due.tvaCol).toEqual({ 19: 190 });
 });
 
 test('a bank statement as one entry has the rates that the firm charges, in whatever order', async () => {

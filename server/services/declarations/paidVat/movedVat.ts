@@ -8,7 +8,7 @@ import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind 
 import { findImport } from '../../books/views/record.ts';
 import { companyCodes } from '../bookedPartners.ts';
 import { ratesOfCodes } from '../domesticTrade.ts';
-import { accountsOf } from './dueVat.ts';
+import { accountsOf, debtsGivenUp } from './dueVat.ts';
 
 /** VAT that waited on 4428 until an invoice was paid: 4426 = 4428, or 4428 = 4427. */
 export interface MovedVat {
@@ -141,9 +141,12 @@ function movedIn(entry: WholeLine[], kind: InvoiceKind, canCharge: (partner: str
   const moved = matched(withoutStock(entry), kind);
   const sign = Math.sign(round2(sumOf(moved, 'vat')));
   const owed = entry.filter(({ account }) => startsWithAny(account, accountsOf[kind].partner));
+  const isGivenUp = debtsGivenUp(kind, entry);
   const paidTo = new Map<string, Payment[]>();
   for (const [partner, those] of groupedBy(owed, (line) => line.partner)) {
-    const all = those.map(({ net }) => ({ partner, amount: kind === 'purchase' ? net : -net }));
+    const whole = sumOf(those, 'net');
+    const settled = those.filter(({ net }) => !isGivenUp(net, whole));
+    const all = settled.map(({ net }) => ({ partner, amount: kind === 'purchase' ? net : -net }));
     const isPaid = (amount: number) => Math.sign(round2(amount)) === sign;
     // An invoice of the same day may stand beside its payment.
     const paid = isPaid(sumOf(all, 'amount')) ? all : all.filter((one) => isPaid(one.amount));

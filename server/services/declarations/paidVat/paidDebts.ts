@@ -4,7 +4,7 @@ import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
-import { accountsOf } from './dueVat.ts';
+import { accountsOf, debtsGivenUp } from './dueVat.ts';
 import type { PartnerInvoice } from './partnerInvoices.ts';
 
 /** What some partners paid, or were paid, in some months, and for which invoices. */
@@ -35,12 +35,15 @@ export async function paidDebts(
 ): Promise<PaidDebts> {
   const { groupOf, postsInvoice } = await books.postedInvoices();
   const before = await owedBefore(books, kind);
+  const withLoss = await entriesGivingUp(books, kind);
   const parts = new Map<string, number>();
   const older: PaidDebts['older'] = [];
   const unknown = new Map<string, number>();
   const paidIn = new Map<string, number>();
   for (const some of slicesOf([...partners], 500)) {
-    const ofPartner = groupedBy(await linesOf(books, kind, some, months), ({ partner }) => partner);
+    const all = await linesOf(books, kind, some, months);
+    const givenUp = await linesGivenUp(all, kind, withLoss);
+    const ofPartner = groupedBy(all, ({ partner }) => partner);
     const owing = new Map(
       Array.from(ofPartner, ([partner, lines]) => {
         // A file may not tell what it begins with: more was paid than it has invoices for.
@@ -49,15 +52,17 @@ export async function paidDebts(
     );
     const earlier = await earlierInvoices?.(owing);
     for (const [partner, lines] of ofPartner) {
-      const payments = uncancelled(lines.filter(({ entry }) => !postsInvoice(entry)));
+      const others = lines.filter(({ entry }) => !postsInvoice(entry));
+      const payments = uncancelled(others.filter((line) => !givenUp.has(line)));
+      const lost = uncancelled(others.filter((line) => givenUp.has(line)));
       const debts = openDebts(earlier?.get(partner) ?? [], owing.get(partner) ?? 0);
       const posted = lines.filter(({ entry }) => postsInvoice(entry));
       for (const [entry, those] of groupedBy(posted, (line) => groupOf(line.entry))) {
         const [own, paid] = withoutPayments(those, invoiced.get(`${entry} ${partner}`));
         debts.push(debtOf(entry, own));
-        payments.push(...paid);
+        for (const line of paid) (givenUp.has(line) ? lost : payments).push(line);
       }
-      const strange = settle(debts, payments, owing.get(partner) ?? 0);
+      const strange = settle(debts, payments, lost, owing.get(partner) ?? 0);
       if (strange > 0) unknown.set(partner, strange);
       for (const { day, owed, isWithin } of payments) {
         if (!isWithin) continue;
@@ -115,6 +120,47 @@ async function linesOf(
      ORDER BY entry.transaction_date, line.id`,
     [...(within?.parameters ?? []), books.importId, ...partners, ...(until?.parameters ?? [])],
   );
+}
+
+/** Entries that have a loss, or a gain, as a debt leaves that is given up. */
+async function entriesGivingUp(books: Books, kind: InvoiceKind): Promise<ReadonlySet<number>> {
+  const entries = new Set<number>();
+  for await (const lines of books.slices<Pick<Line, 'entry'>>({
+    select: 'line.tranzactie_id AS entry',
+    from: 'transaction_lines',
+    where: prefixCondition('line.account_id', accountsOf[kind].givenUp),
+  })) {
+    for (const { entry } of lines) entries.add(entry);
+  }
+  return entries;
+}
+
+async function linesGivenUp(
+  lines: Line[],
+  kind: InvoiceKind,
+  withLoss: ReadonlySet<number>,
+): Promise<ReadonlySet<Line>> {
+  const found = new Set<Line>();
+  const sign = kind === 'sales' ? 1 : -1;
+  const doubtful = groupedBy(
+    lines.filter(({ entry }) => withLoss.has(entry)),
+    ({ entry }) => entry,
+  );
+  for (const ids of slicesOf([...doubtful.keys()], 500)) {
+    const rows = await getDatabase().all<{ entry: number; account: string; net: number }>(
+      `SELECT tranzactie_id AS entry, account_id AS account, debit_amount - credit_amount AS net
+       FROM transaction_lines WHERE tranzactie_id IN (${placeholders(ids)})`,
+      ids,
+    );
+    for (const [entry, all] of groupedBy(rows, (row) => row.entry)) {
+      const isGivenUp = debtsGivenUp(kind, all);
+      for (const own of groupedBy(doubtful.get(entry) ?? [], ({ partner }) => partner).values()) {
+        const whole = sign * sumOf(own, 'owed');
+        for (const line of own) if (isGivenUp(sign * line.owed, whole)) found.add(line);
+      }
+    }
+  }
+  return found;
 }
 
 /** Money may come back, and some programs reverse an entry in red, and write it again. */
@@ -180,19 +226,31 @@ function openDebts(invoices: PartnerInvoice[], owed: number): Debt[] {
 }
 
 /**
- * Money settles the invoice that it names, or one of that amount; else the oldest ones. Tells how much of it was for what no
- * file has.
+ * Money settles the invoice that it names, or one of that amount; else the oldest ones. So does what is lost, but nobody has
+ * paid that. Tells how much money was for what no file has.
  */
-function settle(debts: Debt[], payments: Line[], before: number): number {
+function settle(debts: Debt[], payments: Line[], lost: Line[], before: number): number {
   const known = sumOf(debts.filter(isOlder), 'left');
   let [unknown, paidUnknown] = [Math.max(0, before - known), 0];
   let money = Math.max(0, known - before);
   const namedBy = debtsNamed(debts);
+  const giveUp = (line: Line) => {
+    let left = round2(-line.owed);
+    const named = namedBy(line, left, unknown < 0.01);
+    const oldest = named ? 0 : Math.min(unknown, left);
+    [unknown, left] = [unknown - oldest, left - oldest];
+    for (const debt of named ? [named, ...debts] : debts) {
+      const part = Math.max(0, Math.min(debt.left, left));
+      debt.left = round2(debt.left - part);
+      left -= part;
+    }
+  };
   for (const isWithin of [0, 1]) {
     const pay = (debt: Debt, amount: number) => {
       debt.left = round2(debt.left - amount);
       debt.paid += isWithin * amount;
     };
+    if (isWithin) lost.forEach(giveUp);
     for (const payment of payments.filter((one) => one.isWithin === isWithin)) {
       const amount = round2(-payment.owed);
       const debt = namedBy(payment, amount, unknown < 0.01);
