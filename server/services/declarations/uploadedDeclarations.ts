@@ -7,22 +7,14 @@ import {
 import { attachedXmlParts, isPdf } from '../../base/files/pdfXmlExtractor.ts';
 import { xmlFileParts } from '../../base/files/xmlFile.ts';
 import { placesFor } from '../../base/work/placesFor.ts';
-import { getDatabase, type Statements } from '../../config/database.ts';
-import { isoTime } from '../../utils/clock.ts';
+import { getDatabase } from '../../config/database.ts';
 import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { madeOfDeclarations } from '../books/views/declaredRows.ts';
-import { parseD390 } from './d390Parser.ts';
 import { verifyD390 } from './d390Verify.ts';
-import { parseD394 } from './d394Parser.ts';
 import { verifyD394 } from './d394Verify.ts';
 import { headOf } from './declarationClassifier.ts';
-import {
-  deleteDeclaration,
-  markDeleted,
-  type Alongside,
-  type FiledDeclaration,
-} from './declarationParser.ts';
 import { atWorkOn } from './declarationsAtWork.ts';
+import { deleteSurely, ofSamePeriod, storeInPlace, storeNew, uploadedAlone } from './newDeclarations.ts';
 
 /** D394 and D390 declarations that users upload by themselves. */
 
@@ -32,22 +24,17 @@ import { atWorkOn } from './declarationsAtWork.ts';
  * too. Of several uploads at once the latest stays, and all get its results.
  */
 export async function uploadDeclaration(
-  file: { userId: number; path: string; name: string },
+  file: UploadedFile,
   { onStored, onRead }: { onStored: (declarationId: number) => void; onRead: () => Promise<void> },
 ): Promise<Omit<UploadedDeclaration, 'success'>> {
-  const type = await typeOf(file.path);
-  let replaced: number[] = [];
-  const { id, filed, stats } = await readUpload({ ...file, type }, onStored, async (statements, asFiled) => {
-    [, ...replaced] = await ofSamePeriod(statements, file.userId, type, asFiled);
-    for (const older of replaced) await markDeleted(statements, older);
-  });
+  const upload = { ...file, type: await typeOf(file.path), onStored };
+  const { id, filed, stats, replaced } = await storeInPlace(upload, uploadedAlone);
   // Until its checks begin, nobody hears that they broke off.
   return atWorkOn(id, async () => {
     await onRead();
-    // A stop leaves the rest of them to the next start.
-    for (const older of replaced) await deleteDeclaration(older);
+    await deleteSurely(...replaced);
 
-    const latest = async () => (await ofSamePeriod(getDatabase(), file.userId, type, filed))[0] ?? id;
+    const latest = async () => (await ofSamePeriod(getDatabase(), upload, filed, uploadedAlone))[0] ?? id;
     for (let staying = await latest(); ;) {
       const verificari = await verifyDeclaration(staying).catch((error: unknown) => ({ error }));
       const row = await findDeclaration(staying, file.userId);
@@ -64,20 +51,10 @@ export async function uploadDeclaration(
   });
 }
 
-async function readUpload(
-  { userId, path, name, type }: { userId: number; path: string; name: string; type: 'D394' | 'D390' },
-  onStored: (declarationId: number) => void,
-  alongside?: Alongside,
-) {
-  const { lastInsertRowid: id } = await getDatabase().run(
-    `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie)
-     VALUES (?, ?, 'processing', ?, ?)`,
-    [name, isoTime(), userId, type],
-  );
-  // By then the row names the firm and the month, unless the file could not be read.
-  const parse = type === 'D390' ? parseD390 : parseD394;
-  const { filed, ...stats } = await parse(path, id, alongside).finally(() => onStored(id));
-  return { id, filed, stats };
+interface UploadedFile {
+  userId: number;
+  path: string;
+  name: string;
 }
 
 const running = new Map<number, Promise<DeclarationCheckCounts>>();
@@ -119,19 +96,14 @@ export function hasManyPartners(
 const largeOnes = placesFor(6, { each: 1 });
 
 /** The same for programs that keep every upload: older ones of the month stay. One that fails is marked so. */
-export async function addDeclaration(file: {
-  userId: number;
-  path: string;
-  name: string;
-}): Promise<Omit<UploadedDeclaration, 'success'>> {
+export async function addDeclaration(file: UploadedFile): Promise<Omit<UploadedDeclaration, 'success'>> {
   let stored = 0;
-  const upload = { ...file, type: await typeOf(file.path) };
-  const { id, stats } = await readUpload(upload, (declarationId) => (stored = declarationId)).catch(
-    async (error: unknown) => {
-      await getDatabase().run("UPDATE d394_imports SET status = 'error' WHERE id = ?", [stored]);
-      throw error;
-    },
-  );
+  const onStored = (declarationId: number) => (stored = declarationId);
+  const upload = { ...file, type: await typeOf(file.path), onStored };
+  const { id, stats } = await storeNew(upload).catch(async (error: unknown) => {
+    await getDatabase().run("UPDATE d394_imports SET status = 'error' WHERE id = ?", [stored]);
+    throw error;
+  });
   const verificari = await verifyDeclaration(id);
   const row = await findDeclaration(id, file.userId);
   if (!row) throw new Refusal(409, 'Declarația a fost ștearsă în timpul verificării');
@@ -189,20 +161,4 @@ async function typeOf(path: string): Promise<'D390' | 'D394'> {
   const readHead = () => headOf(isPdf(path) ? attachedXmlParts(path) : xmlFileParts(path), 65_536);
   const head = await readingFile(readHead);
   return head.includes('<declaratie390') ? 'D390' : 'D394';
-}
-
-/** The latest first. Only what names its company by plain digits, and its year, can replace anything. */
-async function ofSamePeriod(
-  statements: Statements,
-  userId: number,
-  type: string,
-  { cui, luna, an }: FiledDeclaration,
-): Promise<number[]> {
-  if (!cui || !/^\d+$/.test(cui) || !an) return [];
-  const rows = await statements.all<{ id: number }>(
-    `SELECT id FROM d394_imports WHERE user_id = ? AND tip_declaratie = ? AND cui = ? AND an = ?
-       AND ${luna === null ? 'luna IS NULL' : 'luna = ?'} ORDER BY id DESC`,
-    [userId, type, cui, an, ...(luna === null ? [] : [luna])],
-  );
-  return rows.map(({ id }) => id);
 }

@@ -1,20 +1,16 @@
-import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import type { DeclarationCheckCounts } from '../../../contract/declarations.ts';
 import type { CompanionResult, CompanionType } from '../../../contract/uploads.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { importPlaces } from '../../base/work/places.ts';
 import { asCaller } from '../../base/work/caller.ts';
-import { tryLater } from '../../base/work/laterTries.ts';
-import { getDatabase } from '../../config/database.ts';
 import { isPassing, messageOf, toldMessage } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { compareDeclarationWithSaft } from '../declarations/declarationComparison.ts';
 import { comparisonsOf, storeComparison } from '../declarations/storedComparisons.ts';
 import { readD300Xml } from '../declarations/d300Parser.ts';
-import { parseD390 } from '../declarations/d390Parser.ts';
-import { parseD394 } from '../declarations/d394Parser.ts';
 import type { ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
-import { deleteDeclaration } from '../declarations/declarationParser.ts';
+import { atWorkOn } from '../declarations/declarationsAtWork.ts';
+import { deleteSurely, storeInPlace, withAuditFile } from '../declarations/newDeclarations.ts';
 import { verifyDeclaration } from '../declarations/uploadedDeclarations.ts';
 
 /** A declaration that came with an audit file, and where its file lies. */
@@ -73,36 +69,26 @@ async function checkD300(companion: Companion): Promise<null> {
 
 /** The user's older declaration of the same company and period goes only once the new one stands. */
 export async function storeCompanion(
-  companion: Companion,
-  tip: 'D394' | 'D390',
+  { path, originalName: name }: Companion,
+  type: 'D394' | 'D390',
   { userId, time, onStored }: Omit<CompanionOwner, 'importId'>,
 ): Promise<number> {
-  const db = getDatabase();
-  const { lastInsertRowid: id } = await db.run(
-    `INSERT INTO d394_imports (filename, data_import, status, user_id, tip_declaratie)
-     VALUES (?, ?, 'processing', ?, ?)`,
-    [companion.originalName, time, userId, tip],
-  );
-  let others: StoredDeclaration[];
-  try {
-    await (tip === 'D390' ? parseD390(companion.path, id) : parseD394(companion.path, id)).finally(() =>
-      onStored?.(id, companion.originalName),
-    );
-    others = await othersOfPeriod(companion, tip, userId, id);
-    // Rows are made as the uploads get to them, which need not be the order in which they were sent.
-    if (others.some((other) => (other.data_import === time ? other.id > id : other.data_import > time))) {
-      throw new Refusal(
-        409,
-        'Între timp a fost importată o declarație mai nouă a aceleiași companii și perioade',
-      );
-    }
-  } catch (error) {
-    await deleteSurely(id);
+  let id = 0;
+  const hear = (declarationId: number) => {
+    id = declarationId;
+    onStored?.(id, name);
+  };
+  const file = { userId, path, name, type, time, onStored: hear };
+  const { replaced } = await storeInPlace(file, withAuditFile).catch(async (error: unknown) => {
+    if (id > 0) await deleteSurely(id);
     throw error;
-  }
-  // The new declaration stands by now: an older one left beside it is no reason to call it failed.
-  for (const older of others) await deleteSurely(older.id);
-  return id;
+  });
+  await atWorkOn(id, () => deleteSurely(...replaced));
+  if (!replaced.includes(id)) return id;
+  throw new Refusal(
+    409,
+    'Între timp a fost importată o declarație mai nouă a aceleiași companii și perioade',
+  );
 }
 
 /**
@@ -122,34 +108,4 @@ async function verifyCompanion(declarationId: number): Promise<void> {
     if (error instanceof Refusal && error.status === 404) return;
     console.error('[Declaration]', declarationId, messageOf(error));
   }
-}
-
-async function deleteSurely(declarationId: number): Promise<void> {
-  try {
-    await deleteDeclaration(declarationId);
-  } catch (error) {
-    console.error('[Declaration]', declarationId, messageOf(error));
-    tryLater(`declaration ${declarationId}`, () => deleteDeclaration(declarationId));
-  }
-}
-
-interface StoredDeclaration {
-  id: number;
-  cui: string | null;
-  data_import: string;
-}
-
-async function othersOfPeriod(
-  { cui, luna, an }: Companion,
-  tip: string,
-  userId: number,
-  id: number,
-): Promise<StoredDeclaration[]> {
-  const samePeriod = await getDatabase().all<StoredDeclaration>(
-    `SELECT id, cui, data_import FROM d394_imports
-     WHERE user_id = ? AND tip_declaratie = ? AND an = ? AND ${luna === null ? 'luna IS NULL' : 'luna = ?'}
-       AND id <> ? AND status <> 'processing'`,
-    [userId, tip, an, ...(luna === null ? [] : [luna]), id],
-  );
-  return samePeriod.filter((other) => cuiCanonic(other.cui) === cuiCanonic(cui));
 }
