@@ -1,13 +1,13 @@
 import type { Request, Response } from 'express';
 import type { AnafEntry } from '../contract/anaf.ts';
 import { leadersOf, type OnrcFirmaDetail } from '../contract/tradeRegister.ts';
+import { noteFailure } from './base/outside/outsideService.ts';
 import { settings } from './config/settings.ts';
 import { callLimit } from './middleware/callLimit.ts';
 import { getCached, hasMirror } from './services/registries/anafCache/index.ts';
 import { askAnaf } from './services/registries/firmSheets.ts';
 import { getFirmaByCui, sortableDate } from './services/registries/onrcDb.ts';
 import { withShownDays } from './utils/clock.ts';
-import { messageOf } from './utils/errors.ts';
 import { escHtml } from './utils/html.ts';
 
 /**
@@ -49,7 +49,7 @@ async function sendToFullAddress(response: Response, code: string): Promise<void
     const name = (await getFirmaByCui(code))?.current.denumire ?? '';
     response.redirect(301, `/cautare-firma/${nameSlug(name) || 'firma'}-cui-${code}`);
   } catch (error) {
-    console.error('[SEO cautare-firma bare-cui]', messageOf(error));
+    noteFailure('[SEO cautare-firma bare-cui]', error);
     response.redirect(302, `/cautare-firma/firma-cui-${code}`);
   }
 }
@@ -83,7 +83,7 @@ async function companyOf(code: string, registerOnly: boolean): Promise<Company |
     const name = named || entry?.date_generale?.denumire;
     return name ? { name, cui, firm, isVatPayer: entry?.inregistrare_scop_Tva?.scpTVA === true } : null;
   } catch (error) {
-    console.error('[SEO cautare-firma]', messageOf(error));
+    noteFailure('[SEO cautare-firma]', error);
     return null;
   }
 }

@@ -1,6 +1,7 @@
 import type { Database } from './database/handle.ts';
 import { openMysql } from './database/mysql.ts';
 import { settings } from './settings.ts';
+import { ofUnset } from './unset.ts';
 import { Refusal } from '../utils/refusal.ts';
 
 let pool: Database | null = null;
@@ -10,7 +11,9 @@ let pool: Database | null = null;
  * Where none is set up it refuses at once, so that nobody waits for a time-out.
  */
 export function getOnrcPool(): Database {
-  if (!settings.onrc.configured) throw new Refusal(503, 'Registrul comerțului nu este configurat.');
+  if (!settings.onrc.configured) {
+    throw ofUnset(new Refusal(503, 'Registrul comerțului nu este configurat.'));
+  }
   pool ??= openMysql({ ...settings.onrc, connectTimeout: 8000 });
   return pool;
 }

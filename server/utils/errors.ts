@@ -3,6 +3,11 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** Whether the log was told of it where it came from. */
+export function isLogged(error: unknown): boolean {
+  return error instanceof Error && 'isLogged' in error && error.isLogged === true;
+}
+
 /**
  * What a user reads of a failure. Our own errors are sentences for them; those of the system, the database or
  * a library speak English and name paths and addresses.

@@ -77,17 +77,20 @@ describe('the default server', () => {
     expect(second?.headers.has('reply-to')).toBe(false);
   });
 
-  test('is not there without a password: nothing is sent, and each try says why', async () => {
+  test.each([
+    ['without a password: nothing is sent, and each try says why', '127.0.0.1', 2],
+    ['when nobody has named one: the log says so once', '', 1],
+  ])('is not there %s', async (_, host, times) => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
     const { sendEmail, isDefaultSmtpAvailable } = await emailService({
-      SMTP_HOST: '127.0.0.1',
+      SMTP_HOST: host,
       SMTP_USER: 'corvanta',
       SMTP_PASS: '',
     });
     expect(isDefaultSmtpAvailable()).toBe(false);
     expect(await sendEmail('ana@firma.test', 'Salut', '<p>Salut</p>')).toBeNull();
     expect(await sendEmail('ana@firma.test', 'Salut', '<p>Salut</p>')).toBeNull();
-    expect(warn).toHaveBeenCalledTimes(2);
+    expect(warn).toHaveBeenCalledTimes(times);
   });
 });
 

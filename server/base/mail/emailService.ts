@@ -1,5 +1,6 @@
 import nodemailer from 'nodemailer';
 import { settings } from '../../config/settings.ts';
+import { noteUnset } from '../../config/unset.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { isNearby } from '../outside/publicAddress.ts';
 import type { Mail } from './frame.ts';
@@ -123,9 +124,10 @@ const defaultSender = 'Corvanta <no-reply@corvanta.ro>';
 async function getTransporter() {
   const transporter = await buildTransporterFromConfig(settings.smtp);
   if (!transporter) {
-    console.warn(
-      '[Email] SMTP not configured — emails disabled. Set SMTP_HOST, SMTP_USER, SMTP_PASS in .env',
-    );
+    const told = '[Email] SMTP not configured — emails disabled. Set SMTP_HOST, SMTP_USER, SMTP_PASS in .env';
+    // Who has named a server misses the mails.
+    if (settings.smtp.host) console.warn(told);
+    else noteUnset(told);
   }
   return transporter;
 }

@@ -1,11 +1,11 @@
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { startPeer, type PeerFault } from '../../../test/peers/peer.ts';
 import { settings } from '../../config/settings.ts';
 import type { OutsideError } from './httpClient.ts';
 import { asCaller } from '../work/caller.ts';
-import { asLongRun, outsideService, type OutsideServiceOptions } from './outsideService.ts';
+import { asLongRun, noteFailure, outsideService, type OutsideServiceOptions } from './outsideService.ts';
 
 let peer: Awaited<ReturnType<typeof startPeer>>;
 const large = 'Ștefan '.repeat(40_000);
@@ -70,13 +70,17 @@ it('hands on answers of every status, but takes no other than data for a downloa
   expect(await failureOf(small.download('/registru').then(({ body }) => text(body)))).toEqual(tooLarge);
 });
 
-it('refuses at once when its address is not set', async () => {
+it('refuses at once when its address is not set, and the log says so once', async () => {
+  const log = (['warn', 'error'] as const).map((method) => vi.spyOn(console, method).mockReturnValue());
   const service = serviceOf({ address: () => '', pace: 60_000 });
   expect(service.configured).toBe(false);
   const unset = ['unset', 'Registrul: serviciu neconfigurat.'];
   expect(await Promise.all([1, 2, 3].map(() => failureOf(service.call('/firme/14'))))).toEqual(
     Array(3).fill(unset),
   );
+  await service.call('/firme/14').catch((error: unknown) => noteFailure('[Firme]', error));
+  expect(log.map(({ mock }) => mock.calls)).toEqual([[['[Setări] Registrul: serviciu neconfigurat.']], []]);
+  for (const spy of log) spy.mockRestore();
 });
 
 it('paces all callers together and lets single lookups go before the slices of a long run', async () => {

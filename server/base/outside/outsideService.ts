@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
 import { settings } from '../../config/settings.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { ofUnset } from '../../config/unset.ts';
+import { isLogged, messageOf } from '../../utils/errors.ts';
 import { asCaller, currentCaller } from '../work/caller.ts';
 import { fairLine, type Rank } from '../work/fairLine.ts';
 import {
@@ -66,7 +67,9 @@ export function outsideService(options: OutsideServiceOptions) {
     path: string,
     { goesFirst, ...request }: ServiceRequest,
   ): Promise<T> {
-    if (!service.configured) throw new OutsideError(`${name}: serviciu neconfigurat.`, { failure: 'unset' });
+    if (!service.configured) {
+      throw ofUnset(new OutsideError(`${name}: serviciu neconfigurat.`, { failure: 'unset' }));
+    }
     const run = runs.getStore() ?? {};
     const patience = run.patience && patienceOf(run.patience, name);
     const signal = anyOf(request.signal, run.signal);
@@ -114,9 +117,12 @@ export function callerGone(): AbortSignal | undefined {
   return runs.getStore()?.signal;
 }
 
-/** Tells the operator why an answer lacks a part. Whoever leaves ends what was asked for him, which is no failure. */
+/**
+ * Tells the operator why an answer lacks a part, unless the log has it. Whoever leaves ends what was asked for him, which is
+ * no failure.
+ */
 export function noteFailure(tag: string, error: unknown): void {
-  if (!callerGone()?.aborted) console.error(`${tag} ${messageOf(error)}`);
+  if (!callerGone()?.aborted && !isLogged(error)) console.error(`${tag} ${messageOf(error)}`);
 }
 
 /** For what several callers wait for: it ends with the signal, whoever of them leaves, and is part of nobody's long run. */

@@ -1,7 +1,7 @@
 import { Cron } from 'croner';
 import { getDatabase, type Answer } from '../../config/database.ts';
 import { databaseTime } from '../../utils/clock.ts';
-import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
+import { isDuplicateKey, isLogged, messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { asLongRun } from '../outside/outsideService.ts';
 import { runInBackground } from './background.ts';
@@ -86,7 +86,7 @@ async function runBegun(job: Job, run: number): Promise<JobOutcome> {
   const failure = await asLongRun(() => givingWay(job.work)).then(
     () => null,
     (error: unknown) => {
-      console.error(`[Cron] ${job.name}:`, messageOf(error));
+      if (!isLogged(error)) console.error(`[Cron] ${job.name}:`, messageOf(error));
       return messageOf(error);
     },
   );

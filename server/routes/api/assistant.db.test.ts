@@ -139,7 +139,7 @@ it('never takes a failure for an answer, and tells it in words', async () => {
     await fails({ fault: 'welcome page' }, '', cut);
     await fails({ fault: 'error page' }, '', 'a refuzat cererea (HTTP 500).');
   }
-  expect(log.mock.calls[0]?.[0]).toBe('[AI Chat Error]');
+  expect(log.mock.calls[0]?.[0]).toMatch(/^\[AI Chat Error\] /);
 });
 
 it('uses the server’s key only for its own provider, and 30 times an hour', async () => {

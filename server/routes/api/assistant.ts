@@ -1,5 +1,6 @@
 import type { AiStreamFrame, AssistantRoutes, ChatMessage } from '../../../contract/assistant.ts';
 import { analysisPlaces } from '../../base/work/places.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { readJson } from '../../middleware/jsonBodies.ts';
@@ -75,7 +76,7 @@ function answer(tag: string, asked: Omit<ChatRequest, 'signal' | 'onDelta' | 'on
       onError(error) {
         // Whoever stops reading ends the answer.
         if (left.aborted) return;
-        if (!(error instanceof Refusal)) console.error(`[${tag}]`, error.message);
+        if (!(error instanceof Refusal)) noteFailure(`[${tag}]`, error);
         send({ type: 'error', message: toldMessage(error) });
       },
     }),

@@ -1,4 +1,5 @@
 import type { MarketplaceRoutes } from '../../../contract/marketplace.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { decryptPassword, encryptPassword } from '../../services/accounts/smtpConfig.ts';
@@ -7,7 +8,7 @@ import {
   testConnection,
   type MarketplaceAccess,
 } from '../../services/registries/emagApi.ts';
-import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { toldMessage } from '../../utils/errors.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
@@ -81,7 +82,7 @@ async function withAccess<Result>(
   try {
     return await work({ user, pass: decryptPassword(emag_api_pass), platform: emag_platform });
   } catch (error) {
-    if (!(error instanceof Refusal)) console.error(`[${tag}]`, messageOf(error));
+    if (!(error instanceof Refusal)) noteFailure(`[${tag}]`, error);
     throw new Refusal(502, told(toldMessage(error)));
   }
 }

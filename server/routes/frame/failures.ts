@@ -1,7 +1,7 @@
 import type { Request, Response } from 'express';
 import { sourceCheck } from '../../base/documents/source.ts';
 import { isUnset } from '../../base/outside/httpClient.ts';
-import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { isLogged, messageOf, toldMessage } from '../../utils/errors.ts';
 import { recordOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
@@ -38,7 +38,7 @@ export function failingAs<Asked extends Request, Reply>(
 
 /** When and where a request failed, and how the code came there. The address holds names and tokens: its pattern is enough. */
 export function logFailure(tag: string, error: unknown, { method, route }: Request): void {
-  if (recordOf(error).isLogged) return;
+  if (isLogged(error)) return;
   const { path = '' } = recordOf(route);
   const trace = error instanceof Error && error.stack ? error.stack : messageOf(error);
   console.error(`[${tag}]`, `${new Date().toISOString()} ${method} ${String(path)} ${trace}`);

@@ -7,7 +7,7 @@ import { fetchPageImage } from '../../services/registries/moPiv.ts';
 import { PortalUnavailable, portalHost, searchDosare } from '../../services/registries/portalJust.ts';
 import { checkVatSingle } from '../../services/registries/viesApi.ts';
 import { generateViesPdf } from '../../services/registries/viesPdf.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
@@ -108,7 +108,7 @@ async function orAway<Result>(
   } catch (error) {
     if (error instanceof Refusal) throw error;
     // The log has told already why the courts' portal did not answer.
-    if (!(error instanceof PortalUnavailable)) console.error(`[${tag}]`, messageOf(error));
+    if (!(error instanceof PortalUnavailable)) noteFailure(`[${tag}]`, error);
     throw new Refusal(502, isUnset(error) ? error.message : told(error));
   }
 }

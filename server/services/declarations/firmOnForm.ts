@@ -3,8 +3,8 @@ import { cuiCanonic } from '../../../contract/companyCodes.ts';
 import { countyIn } from '../../../contract/d394Form.ts';
 import type { DerivedD394 } from '../../../contract/generatedDeclarations.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { romanianDate } from '../../utils/clock.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { answersOfToday } from '../registries/answersOfToday.ts';
 import { askAnaf } from '../registries/firmSheets.ts';
 import { filedActivities } from '../registries/situatii/ofFirms.ts';
@@ -43,7 +43,7 @@ const sheets = answersOfToday<OwnSheet>(async (codes) => {
   const answers = await Promise.all(
     codes.map(async (cui) => {
       const answer = await askAnaf(cui).catch((error: unknown) => {
-        console.warn('[Declarații generate] ANAF:', messageOf(error));
+        noteFailure('[Declarații generate] ANAF:', error);
         return null;
       });
       if (!answer) return null;

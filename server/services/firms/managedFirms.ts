@@ -4,9 +4,9 @@ import type { Firma, FirmaStats, FirmField, ListedFirma } from '../../../contrac
 import { firmFields } from '../../../contract/firms.ts';
 import { kindOf } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { isoFromDatabase, romanianDate } from '../../utils/clock.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
@@ -37,7 +37,7 @@ export async function addFirm(userId: number, cui: string, name: string): Promis
   const firms = await firmsOf(userId);
   if (firms.some((firm) => firmCode(firm.cui) === firmCode(cui))) throw alreadyAdded();
   const { entry, at } = await askAnaf(cui).catch((error: unknown) => {
-    console.error('[Firme] ANAF lookup failed for', cui, messageOf(error));
+    noteFailure(`[Firme] ANAF lookup failed for ${cui}`, error);
     return { entry: null, at: null };
   });
   const id = await insertFirm(userId, {

@@ -1,7 +1,7 @@
 import { hearingsOf, type DosarRecord, type FollowedDosar } from '../../../contract/courts.ts';
 import { requireSent } from '../../base/mail/emailService.ts';
 import { OutsideError } from '../../base/outside/httpClient.ts';
-import { outsidePause } from '../../base/outside/outsideService.ts';
+import { noteFailure, outsidePause } from '../../base/outside/outsideService.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { databaseTime, withShownDays } from '../../utils/clock.ts';
 import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
@@ -92,7 +92,7 @@ export async function checkDosareUrmarite(): Promise<void> {
         if (mail) mails[mail] += 1;
       }
     } catch (error) {
-      console.error(`[Cron dosare] eroare la ${numar} (${institutie}):`, messageOf(error));
+      noteFailure(`[Cron dosare] eroare la ${numar} (${institutie}):`, error);
       // Nobody was asked, so nobody needs a rest.
       if (error instanceof OutsideError && error.failure === 'given up') continue;
     }

@@ -1,11 +1,11 @@
 import { cleanCui } from '../../../contract/companyCodes.ts';
 import { counted } from '../../../contract/counts.ts';
-import { asLongRun, outsidePause } from '../../base/outside/outsideService.ts';
+import { asLongRun, noteFailure, outsidePause } from '../../base/outside/outsideService.ts';
 import { placesFor } from '../../base/work/placesFor.ts';
 import { singleRuns } from '../../base/work/singleRuns.ts';
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
 import { romanianDate } from '../../utils/clock.ts';
-import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
+import { isDuplicateKey } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
 import {
   fetchPdf,
@@ -55,7 +55,7 @@ export async function runMoDaily(): Promise<MoRun[]> {
     try {
       runs.push(await runMoCheck(date));
     } catch (error) {
-      console.error(`[MO] ${date}:`, messageOf(error));
+      noteFailure(`[MO] ${date}:`, error);
       failure = error;
     }
   }
@@ -101,7 +101,7 @@ function checkDay(date: string, { force = false, limit = 0, delayMs = 1200 }: Mo
         numere += 1;
       } catch (error) {
         const name = `${issue.nr}/${issue.an}`;
-        console.error(`[MO] eroare la ${name}:`, messageOf(error));
+        noteFailure(`[MO] eroare la ${name}:`, error);
         failed.push(name);
       }
       await outsidePause(delayMs);

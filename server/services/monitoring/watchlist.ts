@@ -1,7 +1,8 @@
 import type { AnafEntry } from '../../../contract/anaf.ts';
 import type { MonitoredPartner, TaxFlags } from '../../../contract/monitoring.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { getDatabase, type Statements, type Value } from '../../config/database.ts';
-import { isDuplicateKey, messageOf } from '../../utils/errors.ts';
+import { isDuplicateKey } from '../../utils/errors.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { askAnaf } from '../registries/firmSheets.ts';
@@ -107,7 +108,7 @@ async function standingOf(cui: string): Promise<{ entry?: AnafEntry | null; last
     const { entry, lastKnown, at } = await askAnaf(cui);
     if (entry || !lastKnown) return { entry, last_check: at };
   } catch (error) {
-    console.error('[Monitorizare ANAF Lookup]', messageOf(error));
+    noteFailure('[Monitorizare ANAF Lookup]', error);
   }
   return { last_check: null };
 }

@@ -13,7 +13,7 @@ import { OutsideError } from '../../base/outside/httpClient.ts';
 import { asLongRun } from '../../base/outside/outsideService.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { withShownDays } from '../../utils/clock.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { isLogged, messageOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { slicesOf } from '../../utils/lists.ts';
 import { getCached, hasMirror, upsertBatch } from './anafCache/index.ts';
@@ -91,7 +91,7 @@ async function lastKnown(
     const cached = await getCached(cuiList);
     if (cached.found.length + cached.notFound.length === 0) return null;
     // A long run may have thousands of calls left when it gives the service up: nobody is asked, and nothing is new.
-    if (failure.failure !== 'given up') {
+    if (failure.failure !== 'given up' && !isLogged(failure)) {
       const counts = `${cached.found.length} găsite, ${cached._missing.length} fără date`;
       console.warn(`[ANAF] live indisponibil (${failure.message}); folosesc cache local (${counts})`);
     }

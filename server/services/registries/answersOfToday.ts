@@ -1,7 +1,6 @@
-import { asShared, callerGone } from '../../base/outside/outsideService.ts';
+import { asShared, callerGone, noteFailure } from '../../base/outside/outsideService.ts';
 import { asSharedWork, awayFromPlaces } from '../../base/work/places.ts';
 import { romanianDate } from '../../utils/clock.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { inTurns } from '../../utils/longLists.ts';
 
 /**
@@ -62,7 +61,7 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
       // Others wait for it too: it goes on when the first one to ask has gone. Its calls, maybe many, are his turns.
       call.answers = await asShared(noEnd, () => asSharedWork(() => ask(due)));
     } catch (error) {
-      console.error('[Registre]', messageOf(error));
+      noteFailure('[Registre]', error);
     }
     call.open = 0;
     const silent = { ...call, until: Date.now() + patience };

@@ -6,7 +6,7 @@ import { buffer } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { cleanCui } from '../../../contract/companyCodes.ts';
 import { OutsideError, type OutsideReply } from '../../base/outside/httpClient.ts';
-import { outsideService, type ServiceRequest } from '../../base/outside/outsideService.ts';
+import { noteFailure, outsideService, type ServiceRequest } from '../../base/outside/outsideService.ts';
 import { settings } from '../../config/settings.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
@@ -94,7 +94,7 @@ export async function fetchPageImage(
     return await download(documentPath(doc, subfolder, 'jpg', page), '\xff\xd8', pageUrl);
   } catch (error) {
     if (!(error instanceof OutsideError)) throw error;
-    console.warn('[MO page-image]', error.message);
+    noteFailure('[MO page-image]', error);
     throw new Refusal(404, 'Imagine indisponibilă.');
   }
 }

@@ -4,10 +4,9 @@ import { counties } from '../../../../contract/counties.ts';
 import { plainText } from '../../../../contract/searchText.ts';
 import { leadersOf } from '../../../../contract/tradeRegister.ts';
 import { OutsideError } from '../../../base/outside/httpClient.ts';
-import { callerGone } from '../../../base/outside/outsideService.ts';
+import { callerGone, noteFailure } from '../../../base/outside/outsideService.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { currentYear, romanianDate, withShownDays } from '../../../utils/clock.ts';
-import { messageOf } from '../../../utils/errors.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { buildAnafBlock, queryAnaf } from '../../registries/anafApi.ts';
 import {
@@ -350,7 +349,7 @@ async function fromRegister<T>(name: string, read: () => Promise<T>): Promise<T>
   } catch (error) {
     // Whoever left before his turn came is no failure.
     if (callerGone()?.aborted) throw error;
-    console.error(`[MCP ${name}]`, messageOf(error));
+    noteFailure(`[MCP ${name}]`, error);
     throw new Refusal(503, 'Baza ONRC este momentan indisponibilă. Încearcă mai târziu.');
   }
 }

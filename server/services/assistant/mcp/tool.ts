@@ -3,7 +3,7 @@ import { withSources } from '../../../base/documents/source.ts';
 import { callerGone } from '../../../base/outside/outsideService.ts';
 import { analysisPlaces } from '../../../base/work/places.ts';
 import { cutText } from '../../../utils/cutText.ts';
-import { messageOf, toldMessage } from '../../../utils/errors.ts';
+import { isLogged, messageOf, toldMessage } from '../../../utils/errors.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { replyValue } from '../../../utils/replies.ts';
 import { firmMeant, requireFirm, type Caller } from './caller.ts';
@@ -108,7 +108,7 @@ export function tool<const Of extends Fields>(declaration: Declaration<Of>): Too
           return replyOf(await (isPublic ? answer() : read()));
         } catch (error) {
           if (error instanceof Refusal) return failure(`Eroare: ${error.message}`);
-          console.error(`[MCP ${name}]`, messageOf(error));
+          if (!isLogged(error)) console.error(`[MCP ${name}]`, messageOf(error));
           return failure(toldMessage(error));
         }
       }),

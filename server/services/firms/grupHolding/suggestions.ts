@@ -1,6 +1,6 @@
 import type { GroupRoutes, HoldingGroup, MemberSuggestion } from '../../../../contract/groups.ts';
 import type { OnrcAdminMatch } from '../../../../contract/tradeRegister.ts';
-import { messageOf } from '../../../utils/errors.ts';
+import { noteFailure } from '../../../base/outside/outsideService.ts';
 import { firmCode } from '../../../../contract/companyCodes.ts';
 import { companiesOf } from '../../books/index.ts';
 import { answersOfToday } from '../../registries/answersOfToday.ts';
@@ -38,7 +38,7 @@ const related = answersOfToday(async (questions) => {
     try {
       answers.set(question, await getPartnersSharingAdministrator(member, others));
     } catch (error) {
-      console.error('[Grup Sugestii]', messageOf(error));
+      noteFailure('[Grup Sugestii]', error);
       // Whoever leaves one question unanswered would have us wait for each of the others.
       break;
     }

@@ -1,5 +1,5 @@
 import type { AnafMirrorStats, AnafSyncRun } from '../../../../contract/tradeRegisterAdmin.ts';
-import { asLongRun, outsidePause } from '../../../base/outside/outsideService.ts';
+import { asLongRun, noteFailure, outsidePause } from '../../../base/outside/outsideService.ts';
 import type { Database, Value } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
 import { databaseTime, isoFromDatabase, romanianDate } from '../../../utils/clock.ts';
@@ -106,7 +106,7 @@ async function walk(db: Database, runId: number, options: SyncOptions): Promise<
         run.notFound += counts.notFound;
         failures = 0;
       } catch (error) {
-        console.error('[ANAF Sync] batch error:', messageOf(error));
+        noteFailure('[ANAF Sync] batch error:', error);
         run.errors += 1;
         failures += 1;
         if (failures === 3) return end('aborted', `ANAF indisponibil (${messageOf(error)})`);
