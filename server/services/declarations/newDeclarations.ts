@@ -86,7 +86,7 @@ export async function ofSamePeriod(
   return rows.flatMap((row) => (codeOf(row.cui ?? '') === code ? row.id : []));
 }
 
-/** The new declaration stands by now: an older one left beside it is no reason to call it failed. */
+/** From its mark on a declaration has gone for everybody: where its rows stay for now, no upload has failed. */
 export async function deleteSurely(...declarations: number[]): Promise<void> {
   for (const id of declarations) {
     await deleteDeclaration(id).catch((error: unknown) => {
