@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import program from '../../package.json' with { type: 'json' };
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
 import { hashPassword } from '../../server/services/accounts/passwords.ts';
@@ -264,7 +265,7 @@ test('the journal tells what was done, by action and day', async () => {
   await page.getByText('Nicio acțiune nu corespunde filtrelor').waitFor();
 
   await page.getByRole('link', { name: 'Despre' }).click();
-  await page.getByText('v1.8.3').first().waitFor();
+  await page.getByText(`v${program.version}`).first().waitFor();
   await lookAt(page, 'despre');
   expect(faults).toEqual([]);
 });
