@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { cuiCanonic } from '../../contract/companyCodes.ts';
 import { importPlaces } from '../../server/base/work/places.ts';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import { settings } from '../../server/config/settings.ts';
@@ -7,6 +8,7 @@ import { runAllVerifications } from '../../server/services/corelatii/index.ts';
 import { auditFile } from '../fixtures/auditFile.ts';
 import { d394 } from '../fixtures/declarations.ts';
 import { importFixture } from '../fixtures/importFixture.ts';
+import { soundFile } from '../fixtures/soundBooks/index.ts';
 import { startAnaf } from '../peers/anaf.ts';
 import { lookAt, narrow, useBrowser } from '../setup/browser.ts';
 import { person } from '../setup/person.ts';
@@ -95,6 +97,51 @@ test('a page that is open while its import is read, checked and ended gets the w
   expect(results.url()).toContain('status=avertisment');
   expect(await journal.getByPlaceholder('Caută...').inputValue()).toBe('neapăsat');
   await list.getByText('verificat').waitFor();
+});
+
+test('pages over all periods of a firm say that its first file is being read, and get the whole by themselves', async () => {
+  const { userId, browser } = await person(base);
+  const db = getDatabase();
+  const { importId } = await importFixture(db, soundFile('trading', '2025-08'), { userId });
+  await runAllVerifications(importId);
+  const become = (state: string) => db.run(`UPDATE imports SET ${state} WHERE id = ?`, [importId]);
+  await become("status = 'processing', unfinished = 'run'");
+  const firm = cuiCanonic(soundFile('trading', '2025-08').header.cui);
+  const open = async (path: string, options = browser) => {
+    const { page } = await visit(options);
+    await page.clock.install();
+    await page.goto(`${base}/app/${path}`);
+    return page;
+  };
+  const [history, trade, historyOfFirm, tradeOfFirm, firms] = await Promise.all([
+    open('istoric-verificari'),
+    open('statistica-ue', { ...browser, ...narrow }),
+    open(`istoric-verificari?firma=${firm}`, { ...browser, ...narrow }),
+    open(`statistica-ue?firma=${firm}&trim=3&an=2025`),
+    open('sinteza-firme'),
+  ]);
+  const pages = { history, trade, historyOfFirm, tradeOfFirm, firms };
+  for (const [name, page] of Object.entries(pages)) {
+    await page.getByText('Importul este încă în lucru').waitFor();
+    expect(await page.getByText(/Nu există|Nu este încărcată|[ÎI]ncarcă întâi/).count()).toBe(0);
+    await lookAt(page, `firma-in-lucru-${name}`);
+  }
+
+  await become("status = 'imported'");
+  await Promise.all(Object.values(pages).map(lookAgain));
+  for (const page of Object.values(pages)) await page.getByText('Verificările sunt încă în curs').waitFor();
+
+  await become("status = 'verified', unfinished = NULL");
+  await Promise.all(Object.values(pages).map(lookAgain));
+  await history.getByLabel('CUI Firmă').fill('srl');
+  await history.keyboard.press('Enter');
+  for (const page of [history, historyOfFirm]) {
+    await page.locator('.stat', { hasText: 'Ultima Conformitate' }).getByText(/\d%/).waitFor();
+  }
+  await trade.getByLabel('Firma').selectOption(firm);
+  await tradeOfFirm.getByText('Germania (DE)').waitFor();
+  await firms.getByText('Băcănia Dealul Verde SRL').waitFor();
+  for (const page of Object.values(pages)) expect(await page.getByText('încă în').count()).toBe(0);
 });
 
 test('whoever searches the list of imports keeps his place while one is read', async () => {

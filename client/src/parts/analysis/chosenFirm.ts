@@ -1,17 +1,20 @@
-import { watch } from 'vue';
+import { watch, type ComputedRef } from 'vue';
 import { useLoad, type Load } from '../../ui/index.ts';
 import { useAddress } from '../address.ts';
+import { useFirmWork, type FirmWork } from '../import/underWay.ts';
 
 /**
- * The company that a page's address names, and what the server says of it, asked for with every choice.
+ * The company that a page's address names, and what the server says of it, asked for with every choice and when the
+ * `work` on its files has ended.
  *
- *     const { shown, state } = useChosenFirm(async (cui) => (await apiClient.getIstoricVerificari(cui)).data);
- *     <ComparisonFirmPicker v-model="shown.firma" />
+ *     const { shown, state, work } = useChosenFirm(async (cui) => (await apiClient.getIstoricVerificari(cui)).data);
+ *     <ComparisonFirmPicker v-model="shown.firma" :work="work" />
  *     <LoadArea v-if="shown.firma" :state="state" …>
  */
 export function useChosenFirm<Data>(request: (cui: string) => Promise<Data>): {
   shown: { firma: string };
   state: Load<[string], Data>;
+  work: ComputedRef<FirmWork>;
 } {
   const shown = useAddress({ firma: '' });
   const state = useLoad(request);
@@ -20,5 +23,5 @@ export function useChosenFirm<Data>(request: (cui: string) => Promise<Data>): {
     (cui) => cui && state.load(cui),
     { immediate: true },
   );
-  return { shown, state };
+  return { shown, state, work: useFirmWork(() => shown.firma, state) };
 }

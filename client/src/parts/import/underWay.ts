@@ -1,8 +1,10 @@
-import { onScopeDispose, watch } from 'vue';
+import { computed, onScopeDispose, watch, type ComputedRef } from 'vue';
+import { firmCode } from '../../../../contract/companyCodes.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
+import { apiClient } from '../../api/client.ts';
 import { lastRead } from '../../api/importRecord.ts';
 import { nextLook } from '../../api/nextLook.ts';
-import type { Load } from '../../ui/index.ts';
+import { useLoad, type Load } from '../../ui/index.ts';
 
 type Work = Pick<ImportRow, 'status' | 'filename' | 'file_path' | 'unfinished'>;
 
@@ -16,6 +18,8 @@ export function isFollowed(row: Work): boolean {
   const isRead = row.file_path?.replaceAll('\\', '/').endsWith(`/${row.filename}`);
   return isUnderWay(row) && !isRead;
 }
+
+export type FirmWork = ImportRow | null | undefined;
 
 type Shown<Data> = Pick<Load<never[], Data>, 'data' | 'refresh' | 'reload'>;
 
@@ -43,6 +47,27 @@ export function refreshAtEnd(importId: string, ...states: Shown<unknown>[]): voi
       if (!wasAtWork || isAtWork) return;
       for (const state of states) void showWhole(state);
     },
+  );
+}
+
+/**
+ * The newest import under way that a page over all periods of a firm lacks; of any firm while none is chosen. Null where
+ * there is none, undefined until that is known. `states` get the whole when the last one has ended.
+ */
+export function useFirmWork(firm: () => string, ...states: Shown<unknown>[]): ComputedRef<FirmWork> {
+  const imports = useLoad(async () => (await apiClient.getImports()).data);
+  void imports.load();
+  followWork(imports, (rows) => rows.some(isUnderWay));
+  // A file whose firm is not known before it is read may be this one's.
+  const isMeant = ({ cui }: ImportRow) => !firm() || !cui || firmCode(cui) === firmCode(firm());
+  const workAmong = (rows: ImportRow[] = []) => rows.find((row) => isUnderWay(row) && isMeant(row));
+  watch(imports.data, (rows, before) => {
+    if (!workAmong(before) || workAmong(rows)) return;
+    for (const state of states) void showWhole(state);
+  });
+  return computed(() =>
+    // A list that could not be read takes nothing from the page.
+    imports.data.value || imports.error.value ? (workAmong(imports.data.value) ?? null) : undefined,
   );
 }
 
