@@ -87,6 +87,10 @@ test('a declaration is uploaded, and its page tells which partners contradict it
   await page.getByText('2 declarații').waitFor();
   await lookAt(page, 'd394-lista');
   await page.setViewportSize(narrow.viewport ?? { width: 390, height: 844 });
+  // All that can be done is in reach: nothing lies beside the window.
+  expect(await page.getByRole('button', { name: 'Șterge' }).count()).toBe(2);
+  const list = page.getByRole('region', { name: 'Importuri D394 / D390' });
+  expect(await list.evaluate((box) => box.scrollWidth - box.clientWidth)).toBe(0);
   await lookAt(page, 'd394-lista-telefon');
   await page.getByText('d394.xml').click();
   await page.getByRole('heading', { name: /^Rezultate verificare D394/ }).waitFor();
