@@ -28,7 +28,8 @@ export function partnerOf({ partner_name, supplier_id, customer_id }: InvoiceRow
 export function useInvoices(importId: string, kind: InvoiceKind, startSearch = '') {
   const search = ref(startSearch);
   const list = usePagedLoad(
-    async (page) => (await apiClient.getFacturi(importId, kind, page, 50, search.value)).data,
+    async (page, wanted) => (await apiClient.getFacturi(importId, kind, page, 50, wanted)).data,
+    () => search.value,
   );
 
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -28,3 +28,30 @@ it('counts a page as turned only when it came', async () => {
   expect([page.value, error.value]).toEqual([3, null]);
   scope.stop();
 });
+
+it('shows nothing of an earlier search beside a later one, which alone is asked again', async () => {
+  let text = 'ciment';
+  let isBroken = false;
+  const scope = effectScope();
+  const { page, error, data, reload } =
+    scope.run(() =>
+      usePagedLoad(
+        (page, search) => (isBroken ? Promise.reject(new Error('oprit')) : Promise.resolve({ page, search })),
+        () => text,
+      ),
+    ) ?? expect.fail();
+  page.value = 2;
+  await settled();
+  isBroken = true;
+  text = 'vopsea';
+  page.value = 1;
+  await settled();
+  expect([data.value, error.value]).toEqual([undefined, 'oprit']);
+
+  // It may be typed on meanwhile.
+  text = 'vopsea albă';
+  isBroken = false;
+  await reload();
+  expect([data.value, error.value]).toEqual([{ page: 1, search: 'vopsea' }, null]);
+  scope.stop();
+});
