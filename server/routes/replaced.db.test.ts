@@ -7,11 +7,12 @@ import { soundFile } from '../../test/fixtures/soundBooks/index.ts';
 import { programOf } from '../../test/setup/program.ts';
 import { startTestServer } from '../../test/setup/server.ts';
 import { uploadsTo } from '../../test/setup/uploads.ts';
-import { unlessReplaced, withSources } from '../base/documents/source.ts';
+import { againIfReplaced, unlessReplaced, withSources } from '../base/documents/source.ts';
 import { zipEntries } from '../base/documents/zip.ts';
 import { getDatabase } from '../config/database.ts';
 import { readSafeUser } from '../services/accounts/accounts.ts';
 import { openSession, shareAuditReport } from '../services/accounts/activeAccounts.ts';
+import { madeOfImports } from '../services/books/views/record.ts';
 import { getReportDataMulti } from '../services/declarations/d394Reports.ts';
 import { compareDeclarationWithSaft } from '../services/declarations/declarationComparison.ts';
 import { storeComparison } from '../services/declarations/storedComparisons.ts';
@@ -210,8 +211,20 @@ test.each([
   'statistica-ue?cui=CUI&an=2025&trim=3',
   'sinteza-firme',
   'portofoliu',
-])('%s, of all periods, is refused', async (path) => {
-  expect(await askAmidDeletion('import', `/api/${path.replace('CUI', cui)}`)).toEqual(refused);
+])('%s, of all periods, is read again without the one that has gone', async (path) => {
+  const address = `/api/${path.replace('CUI', cui)}`;
+  const reply = await askAmidDeletion('import', address);
+  await db.run("UPDATE imports SET unfinished = 'deletion' WHERE id = ?", [importId]);
+  const without = await fetch(base + address, { headers: { Authorization: `Bearer ${token}` } });
+  await db.run('UPDATE imports SET unfinished = NULL WHERE id = ?', [importId]);
+  expect(reply).toEqual({ status: 200, content: Buffer.from(await without.arrayBuffer()) });
+});
+
+test('whoever loses one period after the other is told so in the end', async () => {
+  let reads = 0;
+  const read = () => madeOfImports([2 ** 30 + (reads += 1)]);
+  await expect(againIfReplaced(read)).rejects.toThrow(sentence);
+  expect(reads).toBe(3);
 });
 
 test('so is a report of several declarations', async () => {

@@ -51,6 +51,20 @@ export async function unlessReplaced<T>(make: () => T | Promise<T>): Promise<T> 
   return made;
 }
 
+/**
+ * The same for what is read of all periods: where one has gone, they are read again, with what stands in its place. It must
+ * do no harm to read them twice; whoever changes something asks `unlessReplaced`.
+ */
+export async function againIfReplaced<T>(read: () => T | Promise<T>): Promise<T> {
+  for (let triesLeft = 2; ; triesLeft -= 1) {
+    try {
+      return await withSources(() => unlessReplaced(read));
+    } catch (error) {
+      if (triesLeft === 0 || !(error instanceof Replaced)) throw error;
+    }
+  }
+}
+
 /** The question itself, to be taken at the beginning: streams go on in others' turns. */
 export function sourceCheck() {
   const read = sources.getStore();

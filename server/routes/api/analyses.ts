@@ -2,6 +2,7 @@ import type { Request } from 'express';
 import type { MoneyFlowRoutes } from '../../../contract/analyses/moneyFlow.ts';
 import type { PeriodRoutes } from '../../../contract/analyses/periods.ts';
 import type { SuspectInvoiceRoutes } from '../../../contract/analyses/suspectInvoices.ts';
+import { againIfReplaced } from '../../base/documents/source.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { moneyFlow } from '../../services/analyses/moneyFlow.ts';
 import { periodDashboard } from '../../services/analyses/periodDashboard.ts';
@@ -30,5 +31,5 @@ export const analysesRoutes = routesOf<PeriodRoutes & MoneyFlowRoutes & SuspectI
 
 function ofCompany<Reply>(answer: (userId: number, cui: string) => Promise<Reply>) {
   return (request: Request<{ cui: string }>) =>
-    analysis(() => answer(signedInUser(request).id, request.params.cui));
+    analysis(() => againIfReplaced(() => answer(signedInUser(request).id, request.params.cui)));
 }

@@ -1,4 +1,5 @@
 import type { GroupRoutes } from '../../../contract/groups.ts';
+import { againIfReplaced } from '../../base/documents/source.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import {
   addGroup,
@@ -54,7 +55,8 @@ async function report(request: RequestTo<'GET /grupuri/:id/raport'>) {
   const group = await groupOf(request);
   if (group.firme.length < 2) throw new Refusal(400, 'Adaugă cel puțin 2 firme în grup.');
   const userId = signedInUser(request).id;
-  return analysis(() => givingWay(() => buildGroupReport(userId, group, monthAsked(request))));
+  const build = () => buildGroupReport(userId, group, monthAsked(request));
+  return analysis(() => givingWay(() => againIfReplaced(build)));
 }
 
 async function reportPdf(request: RequestTo<'GET /grupuri/:id/raport/pdf'>) {

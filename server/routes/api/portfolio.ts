@@ -1,4 +1,5 @@
 import type { PortfolioRoutes } from '../../../contract/portfolio.ts';
+import { againIfReplaced } from '../../base/documents/source.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
@@ -14,7 +15,8 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 /** All firms of a user side by side. */
 export const portfolioRoutes = routesOf<PortfolioRoutes>({
   'GET /sinteza-firme': failingAs('Sinteza firme error', async (request) => {
-    const { firme, fara_date, surse_fara_raspuns } = await buildSintezaFirme(signedInUser(request).id);
+    const build = () => buildSintezaFirme(signedInUser(request).id);
+    const { firme, fara_date, surse_fara_raspuns } = await againIfReplaced(build);
     return {
       sold_casa_legal: inForce(legalLimits.cashDesk, romanianDate()) ?? 0,
       praguri_audit: auditLimits(),
@@ -27,7 +29,9 @@ export const portfolioRoutes = routesOf<PortfolioRoutes>({
     const sinteza = await buildSintezaFirme(signedInUser(request).id);
     return download(`Sinteza_firme_${romanianDate()}.xlsx`, () => sintezaWorkbook(sinteza));
   }),
-  'GET /portofoliu': failingAs('Portofoliu', (request) => buildPortofoliu(signedInUser(request).id)),
+  'GET /portofoliu': failingAs('Portofoliu', (request) =>
+    againIfReplaced(() => buildPortofoliu(signedInUser(request).id)),
+  ),
   'PUT /portofoliu/email': saveEmail,
 });
 

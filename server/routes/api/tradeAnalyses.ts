@@ -2,6 +2,7 @@ import compression from 'compression';
 import type { Request } from 'express';
 import type { EuTradeRoutes } from '../../../contract/analyses/euTrade.ts';
 import type { ProductProgress, ProductQuery, ProductRoutes } from '../../../contract/analyses/products.ts';
+import { againIfReplaced } from '../../base/documents/source.ts';
 import { analysisPlaces, longAnalysisPlaces } from '../../base/work/places.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { computeStatisticaUe, generateEuTradePdf } from '../../services/analyses/euTrade.ts';
@@ -23,7 +24,7 @@ export const tradeAnalysesRoutes = routesOf<ProductRoutes & EuTradeRoutes>({
   'GET /analiza-produse/progres': followPreparation,
   'GET /analiza-produse/pdf': failingAs('Analiza Produse PDF Error', printProducts),
   'GET /statistica-ue': failingAs('Statistica UE Error', (request) =>
-    analysis(() => givingWay(() => euTradeOf(request))),
+    analysis(() => givingWay(() => againIfReplaced(() => euTradeOf(request)))),
   ),
   'GET /statistica-ue/pdf': failingAs('Statistica UE PDF Error', printEuTrade),
 });
@@ -31,7 +32,8 @@ export const tradeAnalysesRoutes = routesOf<ProductRoutes & EuTradeRoutes>({
 function analyseProducts(request: RequestTo<'GET /analiza-produse'>) {
   const { cui, userId } = firmOf(request);
   const query = queryOf(request);
-  return analysis(() => givingWay(() => computeProductAnalysis(userId, cui, query)));
+  const analyse = () => computeProductAnalysis(userId, cui, query);
+  return analysis(() => givingWay(() => againIfReplaced(analyse)));
 }
 
 /** A failure is told by the analysis itself, which is asked for next. */
