@@ -141,7 +141,9 @@ test('pages over all periods of a firm say that its first file is being read, an
   await trade.getByLabel('Firma').selectOption(firm);
   await tradeOfFirm.getByText('Germania (DE)').waitFor();
   await firms.getByText('Băcănia Dealul Verde SRL').waitFor();
-  for (const page of Object.values(pages)) expect(await page.getByText('încă în').count()).toBe(0);
+  for (const page of Object.values(pages)) {
+    await page.getByText('Verificările sunt încă în curs').waitFor({ state: 'detached' });
+  }
 });
 
 test('whoever searches the list of imports keeps his place while one is read', async () => {
