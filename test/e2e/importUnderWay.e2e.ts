@@ -113,14 +113,15 @@ test('pages over all periods of a firm say that its first file is being read, an
     await page.goto(`${base}/app/${path}`);
     return page;
   };
-  const [history, trade, historyOfFirm, tradeOfFirm, firms] = await Promise.all([
+  const [history, trade, historyOfFirm, tradeOfFirm, firms, correlation] = await Promise.all([
     open('istoric-verificari'),
     open('statistica-ue', { ...browser, ...narrow }),
     open(`istoric-verificari?firma=${firm}`, { ...browser, ...narrow }),
     open(`statistica-ue?firma=${firm}&trim=3&an=2025`),
     open('sinteza-firme'),
+    open('correlatie-d394'),
   ]);
-  const pages = { history, trade, historyOfFirm, tradeOfFirm, firms };
+  const pages = { history, trade, historyOfFirm, tradeOfFirm, firms, correlation };
   for (const [name, page] of Object.entries(pages)) {
     await page.getByText('Importul este încă în lucru').waitFor();
     expect(await page.getByText(/Nu există|Nu este încărcată|[ÎI]ncarcă întâi/).count()).toBe(0);
@@ -141,6 +142,7 @@ test('pages over all periods of a firm say that its first file is being read, an
   await trade.getByLabel('Firma').selectOption(firm);
   await tradeOfFirm.getByText('Germania (DE)').waitFor();
   await firms.getByText('Băcănia Dealul Verde SRL').waitFor();
+  await correlation.getByText('Nu s-au găsit potriviri automate').waitFor();
   for (const page of Object.values(pages)) {
     await page.getByText('Verificările sunt încă în curs').waitFor({ state: 'detached' });
   }
