@@ -178,9 +178,8 @@ const untold: Record<string, RegExp> = {
   'entries numbered by day': /tranzacții - toate echilibrate/,
   'entries reversed in red and written again':
     /total_journal_entries|nr_note_contabile|toate echilibrate|heatmap.*count|cash-flow.*count/,
-  // Of a sale and the goods that left, a piece may be even: these are two entries then.
+  // With a line off the balance sheet a piece may be even by chance: it is an entry by itself then.
   'entries in two pieces': ofWholeDays,
-  'each line of an entry by itself': ofWholeDays,
   'the notes of a day as one entry': ofWholeDays,
   'all notes of a day as one entry, whatever their journal': ofWholeDays,
   'the notes of a day as one entry, which no invoice names': ofWholeDays,

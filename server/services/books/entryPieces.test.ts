@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { EntryPieces } from './entryPieces.ts';
 
-/** A piece is "id: net net", each on an account of its own; "8" stands off the balance sheet. */
+/** A piece is "id description: net net", each on an account of its own; "off8" stands off the balance sheet. */
 function entriesOf(...pieces: string[]): string[][] {
   const found: string[][] = [];
   const entries = new EntryPieces<ReturnType<typeof pieceOf>>((parts) =>
@@ -13,13 +13,14 @@ function entriesOf(...pieces: string[]): string[][] {
 }
 
 function pieceOf(text: string) {
-  const [name = '', ...nets] = text.split(/:? /);
-  const lines = nets.map((written) => {
+  const [head = '', nets = ''] = text.split(': ');
+  const [name = '', about = ''] = head.split(' ');
+  const lines = nets.split(' ').map((written) => {
     const net = Number(written.replace('off', ''));
     const account = written.startsWith('off') ? '8033' : '401';
     return { account, debit: Math.max(net, 0), credit: Math.max(-net, 0) };
   });
-  return { text, journal: 'J', name, date: '2025-03-01', lines };
+  return { text, journal: 'J', name, date: '2025-03-01', about, lines };
 }
 
 test.each<[string, string[], string[][]]>([
@@ -31,7 +32,16 @@ test.each<[string, string[], string[][]]>([
       ['2: 5', '2: -5'],
     ],
   ],
-  ['even ones stay apart, whatever their id', ['1: 10 -10', '1: 5 -5'], [['1: 10 -10'], ['1: 5 -5']]],
+  [
+    'what is posted in pairs is one entry, though each of them is even',
+    ['1 rent: 10 -10', '1 rent: 5', '1 rent: -5', '2 rent: 3 -3'],
+    [['1 rent: 10 -10', '1 rent: 5', '1 rent: -5'], ['2 rent: 3 -3']],
+  ],
+  [
+    'even ones that have the id of all others stay apart',
+    ['1 rent: 10 -10', '1 fuel: 5 -5', '1 rent: 4 -4', ': 3 -3', ': 2 -2'],
+    [['1 rent: 10 -10'], ['1 fuel: 5 -5'], ['1 rent: 4 -4'], [': 3 -3'], [': 2 -2']],
+  ],
   [
     'what stays uneven is an entry by itself',
     ['1: 10', '1: -4', '2: 3 -3'],
@@ -42,7 +52,11 @@ test.each<[string, string[], string[][]]>([
     ['1: 10', '1: -9', '1: 7', '1: -5', '1: -2', '1: 4', '1: -4'],
     [['1: 10'], ['1: -9'], ['1: 7', '1: -5', '1: -2'], ['1: 4', '1: -4']],
   ],
-  ['off the balance sheet there is no other side', ['1: off10', '1: off-10'], [['1: off10'], ['1: off-10']]],
+  [
+    'off the balance sheet there is no other side',
+    ['1 in: off10', '1 out: off-10'],
+    [['1 in: off10'], ['1 out: off-10']],
+  ],
 ])('%s', (_name, pieces, entries) => {
   expect(entriesOf(...pieces)).toEqual(entries);
 });

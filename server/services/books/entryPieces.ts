@@ -7,16 +7,22 @@ export interface Piece {
   /** The id that the file gives it. */
   name: string;
   date: string | null;
+  /** What else the file says of the entry: its description and partners. */
+  about: string;
   lines: JournalLine[];
 }
 
 /**
  * Some programs write a long entry in several pieces, or each of its lines by itself. What has one id, journal and day and is
- * uneven by itself, but even together, is one entry. Even ones stay apart: other programs give all entries the same id.
+ * uneven by itself, but even together, is one entry. So is what is posted in pairs, each of them even: then the pieces follow
+ * each other under one description. Others stay apart, since there are programs that give all entries the same id.
  */
 export class EntryPieces<One extends Piece> {
   private readonly waiting = new Map<string, { pieces: One[]; net: number }>();
   private lines = 0;
+  /** What came out even last: what follows may go on with it. */
+  private latest: One[] = [];
+  private latestLines = 0;
   private readonly found: (pieces: One[]) => void;
 
   /** `found` hears of each entry once it is whole. */
@@ -27,17 +33,17 @@ export class EntryPieces<One extends Piece> {
   add(piece: One): void {
     const net = netOf(piece.lines);
     if (isEven(net)) {
-      this.found([piece]);
+      this.goOn([piece]);
       return;
     }
-    const key = [piece.journal, piece.name, piece.date?.slice(0, 10)].join('\0');
+    const key = keyOf(piece);
     const known = this.waiting.get(key) ?? { pieces: [], net: 0 };
     known.pieces.push(piece);
     known.net += net;
     this.lines += piece.lines.length;
     if (isEven(known.net)) {
       this.forget(key, known.pieces);
-      this.found(known.pieces);
+      this.goOn(known.pieces);
       return;
     }
     this.waiting.set(key, known);
@@ -50,7 +56,25 @@ export class EntryPieces<One extends Piece> {
 
   /** Nothing more comes: what is still uneven is an entry by itself. */
   end(): void {
+    this.endLatest();
     for (const [key, { pieces }] of this.waiting) this.giveUp(key, pieces);
+  }
+
+  /** The last entry may have come out even before its end. */
+  private goOn(pieces: One[]): void {
+    const [before, next] = [this.latest[0], pieces[0]];
+    const isSame = before?.name && next && keyOf(before) === keyOf(next) && before.about === next.about;
+    if (!isSame || this.latestLines > mostLines) this.endLatest();
+    for (const piece of pieces) {
+      this.latest.push(piece);
+      this.latestLines += piece.lines.length;
+    }
+  }
+
+  private endLatest(): void {
+    if (this.latest.length > 0) this.found(this.latest);
+    this.latest = [];
+    this.latestLines = 0;
   }
 
   /** One that is wrong keeps its id from coming out even: those after it that have the same are still whole. */
@@ -75,6 +99,8 @@ export class EntryPieces<One extends Piece> {
     for (const { lines } of pieces) this.lines -= lines.length;
   }
 }
+
+const keyOf = ({ journal, name, date }: Piece) => [journal, name, date?.slice(0, 10)].join('\0');
 
 /** Of a file whose entries are uneven throughout, no more are kept at hand. */
 const mostLines = 100_000;

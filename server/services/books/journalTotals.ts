@@ -12,7 +12,7 @@ import { slices } from './slices.ts';
 import { storedFlows, storeFlows, TREASURY_PREFIXES, type TreasuryFlow } from './treasury.ts';
 
 /** Raised whenever the sums come to say something else: imports that have older ones get theirs anew. */
-const currentTotals = versionOf(9, TREASURY_PREFIXES);
+const currentTotals = versionOf(10, TREASURY_PREFIXES);
 
 /**
  * Called by the importer once an import's journal is written: the place of each transaction in the journal
@@ -94,6 +94,9 @@ interface StoredLine extends JournalLine {
   journal: string | null;
   name: string | null;
   date: string | null;
+  description: string | null;
+  supplier: string | null;
+  customer: string | null;
 }
 
 interface StoredPiece extends Piece {
@@ -115,15 +118,18 @@ async function sumStored(importId: number): Promise<JournalSums> {
   const add = () => {
     const [first] = entry;
     if (!first) return;
-    const { entry: id, journal, name, date } = first;
+    const { entry: id, journal, name, date, description, supplier, customer } = first;
     // Lines stored before journals were kept belong to no entry for certain.
     if (id === null || journal === null) sums.add(entry, date, journal !== null);
-    else entries.add({ id, journal, name: name ?? '', date, lines: entry });
+    else {
+      const about = [description, supplier, customer].join('\0');
+      entries.add({ id, journal, name: name ?? '', date, about, lines: entry });
+    }
   };
   for await (const lines of slices<StoredLine>(importId, {
     select: `line.tranzactie_id AS entry, line.journal_id AS journal, line.account_id AS account,
       line.debit_amount AS debit, line.credit_amount AS credit, entry.transaction_id AS name,
-      entry.transaction_date AS date`,
+      entry.transaction_date AS date, entry.description, entry.supplier_id AS supplier, entry.customer_id AS customer`,
     from: 'transaction_lines',
     join: 'LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id',
   })) {

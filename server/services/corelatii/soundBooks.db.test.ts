@@ -16,6 +16,7 @@ import {
   smallFirmsInVies,
   type SmallFirm,
 } from '../../../test/fixtures/soundBooks/small/index.ts';
+import { waysToWrite } from '../../../test/fixtures/waysToWrite.ts';
 import { startAnaf } from '../../../test/peers/anaf.ts';
 import { startVies } from '../../../test/peers/vies.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -689,10 +690,10 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       sound: (file) => debtInEuro(file, 3.6),
       wrong: (file) => debtInEuro(file, 50.512),
     },
-    {
+    ...([undefined, 'each line of an entry by itself'] as const).map((way) => ({
       rule: 'CNT-013',
-      name: 'what is paid is posted in pairs, the difference of exchange apart',
-      sound(file) {
+      name: `what is paid is posted in pairs, the difference of exchange apart${way ? `: ${way}` : ''}`,
+      sound(file: AuditFile) {
         const received = movedEuro('5124', '4111', 15_153.6, 5.0787);
         file.post([...received, debit('5124', 82.5), credit('7651', 82.5)]);
         file.post([...received, debit('5124', 82.5, euro(0, 5.0787)), credit('7651', 82.5)]);
@@ -702,10 +703,13 @@ describe('a sound case is no finding, its wrong twin is one', () => {
           credit('5124', 82.5),
         ]);
         file.post([...movedEuro('401', '5124', 15_153.6, 5.0787), debit('401', 82.5), credit('7651', 82.5)]);
+        if (way) waysToWrite[way]?.(file);
       },
-      wrong: (file) =>
-        file.post([...movedEuro('5124', '4111', 15_153.6, 5.0787), debit('5124', 60), credit('7651', 60)]),
-    },
+      wrong(file: AuditFile) {
+        file.post([...movedEuro('5124', '4111', 15_153.6, 5.0787), debit('5124', 60), credit('7651', 60)]);
+        if (way) waysToWrite[way]?.(file);
+      },
+    })),
     ...(['payment by payment', 'payment by payment, nobody named', 'debits first'] as const).map((order) => ({
       rule: 'CNT-013',
       name: `of importers who export, one entry holds the bank's day, ${order}`,

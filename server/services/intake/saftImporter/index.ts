@@ -176,9 +176,10 @@ const [account = 0, debit = 0, credit = 0] = ['account_id', 'debit_amount', 'cre
   columnsOf(journalLine).indexOf(name),
 );
 
-const [inJournal = 0, named = 0, dated = 0] = ['journal_id', 'transaction_id', 'transaction_date'].map(
-  (name) => (journal.entries ? columnsOf(journal.entries).indexOf(name) : -1),
-);
+const [inJournal = 0, named = 0, dated = 0, ...described] = [
+  ...['journal_id', 'transaction_id', 'transaction_date'],
+  ...['description', 'supplier_id', 'customer_id'],
+].map((name) => (journal.entries ? columnsOf(journal.entries).indexOf(name) : -1));
 
 /** With the rows that it is stored as. */
 interface StoredPiece extends Piece {
@@ -189,7 +190,8 @@ interface StoredPiece extends Piece {
 function pieceOf(row: Row, rows: Row[]): StoredPiece {
   const textAt = (column: number) => String(row[column] ?? '');
   const [journal, name, date] = [textAt(inJournal), textAt(named), textAt(dated)];
-  return { journal, name, date, lines: rows.map(amountsOf), row, rows };
+  const about = described.map(textAt).join('\0');
+  return { journal, name, date, about, lines: rows.map(amountsOf), row, rows };
 }
 
 /** Takes the country of an invoice's address off its row. */
