@@ -52,11 +52,44 @@ export async function withVatOfAccounts(
       side === 'collected'
         ? [sumOf(uncertain, 'vat'), 'codurile fără rând sigur']
         : [await halfOfCars(books), 'jumătatea nededusă a TVA de la autoturisme'];
-    for (const [row, checks] of withReasons(ofSide, { side, vat: uncoded[side], besides }, month)) {
+    const givenBack =
+      side === 'collected' && ofSide.some(({ difference }) => difference.vat < 0)
+        ? await givenBackToCustomers(books)
+        : nothing;
+    const account = { side, vat: uncoded[side], besides, givenBack };
+    for (const [row, checks] of withReasons(ofSide, account, month)) {
       explained.set(row, checks);
     }
   }
   return rows.map((row) => ({ ...row, checks: explained.get(row) ?? row.checks }));
+}
+
+const nothing: Amounts = { base: 0, vat: 0 };
+
+/** What entries take back of sales and their VAT, on the other side or in red, beyond what credit notes do. */
+async function givenBackToCustomers(books: Books): Promise<Amounts> {
+  const takenBack = async (account: string) => {
+    let sum = (await books.turnoverWithoutClosing.of(account)).debit;
+    for await (const lines of books.slices<{ inRed: number }>({
+      select: 'SUM(-line.credit_amount) AS inRed',
+      from: 'transaction_lines',
+      where: `${prefixCondition('line.account_id', [account])} AND line.credit_amount < 0`,
+      groupBy: 'line.account_id',
+    })) {
+      sum += sumOf(lines, 'inRed');
+    }
+    return sum;
+  };
+  const givenBack = { base: await takenBack('70'), vat: await takenBack(vatAccounts.collected) };
+  for await (const credited of books.sales.slices<Amounts>({
+    select: 'SUM(line.base) AS base, SUM(line.vat) AS vat',
+    groupBy: 'line.invoice_id',
+    having: 'SUM(line.base) < 0',
+  })) {
+    givenBack.base += sumOf(credited, 'base');
+    givenBack.vat += sumOf(credited, 'vat');
+  }
+  return givenBack;
 }
 
 async function vatWithoutCode(
@@ -135,16 +168,17 @@ interface VatOfAccount {
   /** What the account has beyond the tax codes. */
   vat: number;
   besides: Beside;
+  givenBack: Amounts;
 }
 
 /** The rows that this VAT explains, or where it explains none, those that may have a part of it. */
 function withReasons(
   rows: ComparedRow[],
-  { side, vat, besides: [others, ofOthers] }: VatOfAccount,
+  { side, vat, besides: [others, ofOthers], givenBack }: VatOfAccount,
   month: string,
 ): [ComparedRow, ComparisonCheck[]][] {
   if (Math.abs(vat) < 1 && !rows.some(({ hasCashVat }) => hasCashVat)) return [];
-  const possible = rows.filter((row) => differs(row) && mayComeFromAccount(row, month));
+  const possible = rows.filter((row) => differs(row) && mayComeFromAccount(row, givenBack, month));
   const fitting = possible.filter(isAtItsRate);
   const whole = fitting.filter((row) => !fitting.some((other) => isPartOf(row, other)));
   const alone = comingTo(vat, whole) ?? [];
@@ -190,13 +224,21 @@ function isAtItsRate({ element, codes, difference: { base, vat } }: ComparedRow)
 
 /**
  * More VAT on an account gives no row less, and what an account lacks was not posted: nothing explains a return that lacks
- * it too. Rows for corrections, as of what was sold at earlier rates, may be below zero.
+ * it too. Rows for corrections, as of what was sold at earlier rates, may be below zero; and so may what a till sold at some
+ * rate, where customers brought more back.
  */
-function mayComeFromAccount({ codes, difference, hasCashVat }: ComparedRow, month: string): boolean {
+function mayComeFromAccount(
+  { codes, difference, hasCashVat }: ComparedRow,
+  givenBack: Amounts,
+  month: string,
+): boolean {
   const rates = vatRatesOn(month);
   const corrects = (code: string) =>
     correctionCodes.includes(code) || !rates.includes(taxCodes.get(code)?.rate ?? 0);
-  return difference.vat > 0 || hasCashVat || codes.every(corrects);
+  const isGivenBack = (['base', 'vat'] as const).some(
+    (column) => difference[column] <= -1 && -difference[column] < givenBack[column] + 1,
+  );
+  return difference.vat > 0 || hasCashVat || isGivenBack || codes.every(corrects);
 }
 
 /** Some rows only tell a part of another. */

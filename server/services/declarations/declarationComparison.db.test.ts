@@ -245,6 +245,27 @@ describe('a till that sells at two rates', () => {
     }
   });
 
+  test.each([
+    ['on the other side', [debit('707', 300), debit('4427', 63), credit('5311', 363)]],
+    ['in red', [debit('5311', -363), credit('707', -300), credit('4427', -63)]],
+  ])('may give back more at one rate than it sold, %s', async (_name, returned) => {
+    const file = emptyBooks({ start_date: '2025-10-01' });
+    file.post([
+      ...[debit('5311', 3572), credit('707', 200), credit('707', 3000)],
+      ...[credit('4427', 42), credit('4427', 330)],
+    ]);
+    file.post(returned);
+    expect(await told({ 9: [-100, -21], 10: [3000, 330] }, file)).toEqual([]);
+    expect(await told({ 9: [100, 21], 10: [3000, 330] }, file)).toContain('9/2');
+    expect(await told({ 9: [-400, -84], 10: [3000, 330] }, file)).toContain('9/2');
+    // Neither posted nor declared: a credit note is no return at the till.
+    const customer = 'Ana SRL';
+    const sale = { account_id: '704', tax_code: '310344' };
+    file.sale({ customer, lines: [{ ...sale, amount: 1000, tax_amount: 210 }], entry: [] });
+    file.sale({ customer, lines: [{ ...sale, amount: -1000, tax_amount: -210 }] });
+    expect(await told({ 9: [-1100, -231], 10: [3000, 330] }, file)).toContain('9/2');
+  });
+
   test('hears which rows its VAT without a code explains, and how much it is where it does not', async () => {
     const sourceOf10 = async (rows: Parameters<typeof returnOf>[0]) => {
       const { comparatii } = await compare(
