@@ -38,6 +38,11 @@ test.each<[string, string[], string[][]]>([
     [['1 rent: 10 -10', '1 rent: 5', '1 rent: -5'], ['2 rent: 3 -3']],
   ],
   [
+    'each line of a pair may have a description of its own',
+    ['1 rent: 10', '1 bank: -10', '1 fee: 5', '1 bank: -5', '1 fuel: 3 -3'],
+    [['1 rent: 10', '1 bank: -10', '1 fee: 5', '1 bank: -5'], ['1 fuel: 3 -3']],
+  ],
+  [
     'even ones that have the id of all others stay apart',
     ['1 rent: 10 -10', '1 fuel: 5 -5', '1 rent: 4 -4', ': 3 -3', ': 2 -2'],
     [['1 rent: 10 -10'], ['1 fuel: 5 -5'], ['1 rent: 4 -4'], [': 3 -3'], [': 2 -2']],

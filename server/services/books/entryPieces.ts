@@ -14,8 +14,8 @@ export interface Piece {
 
 /**
  * Some programs write a long entry in several pieces, or each of its lines by itself. What has one id, journal and day and is
- * uneven by itself, but even together, is one entry. So is what is posted in pairs, each of them even: then the pieces follow
- * each other under one description. Others stay apart, since there are programs that give all entries the same id.
+ * uneven by itself, but even together, is one entry. So is what is posted in pairs, each of them even, where they follow each
+ * other in pieces or under one description. Others stay apart, since there are programs that give all entries the same id.
  */
 export class EntryPieces<One extends Piece> {
   private readonly waiting = new Map<string, { pieces: One[]; net: number }>();
@@ -63,8 +63,14 @@ export class EntryPieces<One extends Piece> {
   /** The last entry may have come out even before its end. */
   private goOn(pieces: One[]): void {
     const [before, next] = [this.latest[0], pieces[0]];
-    const isSame = before?.name && next && keyOf(before) === keyOf(next) && before.about === next.about;
-    if (!isSame || this.latestLines > mostLines) this.endLatest();
+    const isCutUp = this.latest.length > 1 && pieces.length > 1;
+    const goesOn =
+      before?.name &&
+      next &&
+      keyOf(before) === keyOf(next) &&
+      (isCutUp || before.about === next.about) &&
+      this.latestLines <= mostLines;
+    if (!goesOn) this.endLatest();
     for (const piece of pieces) {
       this.latest.push(piece);
       this.latestLines += piece.lines.length;
