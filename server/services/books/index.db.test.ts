@@ -169,10 +169,18 @@ describe('turnover without the entries that close a period', () => {
       `UPDATE transaction_lines SET tranzactie_id = tranzactie_id + ? WHERE import_id = ? AND credit_amount > 0`,
       [whole.length, importId],
     );
+    const last = 'SELECT MAX(id) FROM transaction_lines WHERE import_id = ? AND credit_amount > 0';
+    await db.run(
+      `INSERT INTO verificari (import_id, categorie, regula, status, subject_kind, subject_id, subject_line)
+       SELECT import_id, 'Jurnal', 'Notă', 'eroare', 'transaction', tranzactie_id, id FROM transaction_lines WHERE id = (${last})`,
+      [importId],
+    );
     await forgetTotals(importId);
     const books = openBooks(importId);
     expect(rounded(await books.turnoverWithoutClosing.byAccount())).toEqual(expected);
     expect(await db.all(`SELECT id ${ofImport} ORDER BY id`, [importId])).toEqual(whole);
+    const results = 'SELECT subject_id AS id FROM verificari WHERE import_id = ?';
+    expect(await db.all(results, [importId])).toEqual([whole.at(-1)]);
     const counted = await db.get('SELECT total_journal_entries AS count FROM imports WHERE id = ?', [
       importId,
     ]);

@@ -169,6 +169,13 @@ async function joinPieces(importId: number, entries: number[][]): Promise<void> 
      WHERE id = ?`,
     [importId],
   );
+  // What checks have found in a piece leads to the whole entry.
+  await getDatabase().run(
+    `UPDATE verificari SET subject_id = (SELECT tranzactie_id FROM transaction_lines WHERE id = subject_line)
+     WHERE import_id = ? AND subject_kind = 'transaction' AND subject_id IS NOT NULL
+       AND NOT EXISTS (SELECT 1 FROM tranzactii WHERE id = subject_id)`,
+    [importId],
+  );
 }
 
 export type TurnoverTable = 'rulaje' | 'rulaje_fara_inchidere';
