@@ -3,12 +3,12 @@ import type { BalanceComparisonRoutes } from '../../../contract/balanceCompariso
 import { readTable } from '../../base/files/tableFile.ts';
 import { analysisPlaces } from '../../base/work/places.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
-import { givingWay, turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { givingWay } from '../../utils/eventLoop.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf } from '../frame/fields.ts';
-import { withLongLists } from '../frame/lists.ts';
+import { inParts, withLongLists } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
@@ -28,14 +28,6 @@ export const balanceComparisonRoutes = routesOf<BalanceComparisonRoutes>({
     ),
   ],
 });
-
-/** What has been sent is let go: a list may have a hundred thousand. */
-async function* inParts<One>(list: One[]): AsyncGenerator<One[]> {
-  while (list.length > 0) {
-    yield list.splice(0, 2000);
-    await turnOfEventLoop();
-  }
-}
 
 async function compareWithList(
   importId: number,

@@ -36,6 +36,7 @@ import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { textOf } from '../../utils/records.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, wholeNumberOf } from '../frame/fields.ts';
+import { inParts, withLongLists } from '../frame/lists.ts';
 import { verifyImportOwnership } from '../frame/ownership.ts';
 import { analysis, inAnalysisPlace } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
@@ -162,9 +163,11 @@ async function showPartners(
   if (!row || !importId) throw new Refusal(404, 'Rând inexistent');
   const [header, operations] = [headerOf(comparison), await operationsOf(comparison)];
   const read = async () => {
-    const breakdown = await partnerBreakdownForRow({ declType, row, importId, header, operations });
+    const compared = { declType, row, importId, header, operations };
+    const { partners, ...breakdown } = await partnerBreakdownForRow(compared);
     const isReplaced = !comparison.of_earlier_file && (await replacementOf(comparison)) !== null;
-    return { ...breakdown, note: isReplaced ? replaced : breakdown.note, row };
+    const note = isReplaced ? replaced : breakdown.note;
+    return withLongLists({ ...breakdown, note, row }, { partners: inParts(partners) });
   };
   return analysis(read, placeIf(await hasManyOperations(comparison.id)));
 }

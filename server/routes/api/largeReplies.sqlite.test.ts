@@ -1,4 +1,5 @@
 import { beforeAll, expect, it, vi } from 'vitest';
+import type { ComparisonPartners } from '../../../contract/comparisons.ts';
 import type { UploadedDeclaration } from '../../../contract/declarations.ts';
 import { d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
@@ -33,11 +34,6 @@ beforeAll(async () => {
   const { importId: largeId } = await importFixture(db, file, { userId });
   token = generateToken({ id: userId, email: 'ana@exemplu.ro', role: 'user' });
   const { send } = uploadsTo(base, token);
-  const compare = async (importId: number) => {
-    expect((await sendToCompare(importId, 'd394.xml', d394({ luna: 8 }))).status).toBe(200);
-    const newest = 'SELECT MAX(id) AS id FROM declaration_comparisons';
-    return (await db.get<{ id: number }>(newest))?.id ?? 0;
-  };
   const namesOf = async (importId: number, luna: number): Promise<Names> => {
     const content = d394({ luna, operations: [{ cuiP: '18189442', denP: 'Beta', baza: 100, tva: 19 }] });
     const { body } = await send('/api/d394/upload', 'saftFile', { name: 'd.xml', content });
@@ -45,7 +41,7 @@ beforeAll(async () => {
     return {
       import: importId,
       declaration: (body as UploadedDeclaration).import.id,
-      comparison: await compare(importId),
+      comparison: await compare(importId, d394({ luna: 8 })),
       findings: link('verificari'),
       auditReport: link('audit'),
       verified: `${importId}/pdf?token=${encodeURIComponent(signPdfToken(importId))}`,
@@ -68,6 +64,13 @@ beforeAll(async () => {
     [large.comparison],
   );
 });
+
+/** Answers the comparison's id. */
+async function compare(importId: number, declaration: string): Promise<number> {
+  expect((await sendToCompare(importId, 'd394.xml', declaration)).status).toBe(200);
+  const newest = 'SELECT MAX(id) AS id FROM declaration_comparisons';
+  return (await db.get<{ id: number }>(newest))?.id ?? 0;
+}
 
 function sendToCompare(importId: number, name: string, content: string | Uint8Array<ArrayBuffer>) {
   const body = new FormData();
@@ -104,6 +107,22 @@ it.each([
   expect(await placesTaken(kind, route, small)).toBe(0);
   // Of an archive each document takes one.
   expect(await placesTaken(kind, route, large)).toBe(route.endsWith('zip') ? 6 : 1);
+});
+
+it('the partners behind a difference are written some thousand at a time', async () => {
+  const operations = Array.from({ length: 5000 }, (_, i) => ({ denP: `Client ${i}`, cota: 21 }));
+  const comparison = await compare(small.import, d394({ luna: 8, operations }));
+  const written = vi.spyOn(JSON, 'stringify');
+  const reply = await fetch(`${base}/api/declaratii/comparison/${comparison}/partners?rowIndex=0`, {
+    headers: { Authorization: `Bearer ${token}` },
+  });
+  const text = await reply.text();
+  const longest = Math.max(...written.mock.results.map(({ value }) => String(value).length));
+  written.mockRestore();
+  const { partners, totals, row } = JSON.parse(text) as ComparisonPartners;
+  expect(partners.length).toBeGreaterThanOrEqual(5000);
+  expect([totals?.nr, row.verificare]).toEqual([partners.length, expect.stringMatching(/^Livrări/)]);
+  expect(longest).toBeLessThan(text.length / 2);
 });
 
 it('the paper of few partners with many faults takes a place of long documents', async () => {

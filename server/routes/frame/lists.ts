@@ -2,6 +2,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { Response } from 'express';
 import { sourceCheck } from '../../base/documents/source.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { replyValue } from '../../utils/replies.ts';
 import { inPlaceOf, placesOfCallers } from './places.ts';
 import type { ReplyWriter } from './routes.ts';
@@ -31,6 +32,14 @@ export function withLongRecords<
   records: readonly (readonly [record: One, lists: Lists])[],
 ): ReplyWriter<Head & Record<Name, (One & { [List in keyof Lists]: RowsOf<Lists[List]> })[]>> {
   return (response) => send(response, recordsText(head, name, records));
+}
+
+/** For a list that is in memory: what has been sent is let go, since it may have some hundred thousand. */
+export async function* inParts<One>(list: One[]): AsyncGenerator<One[]> {
+  while (list.length > 0) {
+    yield list.splice(0, 2000);
+    await turnOfEventLoop();
+  }
 }
 
 type RowsOf<Slices> = Slices extends AsyncIterable<infer Rows> ? Rows : never;

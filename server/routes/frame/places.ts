@@ -5,7 +5,7 @@ import { analysisPlaces } from '../../base/work/places.ts';
 import { placesFor, type Places } from '../../base/work/placesFor.ts';
 import { codeOf } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import type { ReplyWriter } from './routes.ts';
+import type { Answer, ReplyWriter } from './routes.ts';
 
 /**
  * A caller has so many things made or sent at a time, since a browser asks for no more at once. A slow reader keeps
@@ -40,7 +40,10 @@ export async function inPlaceOf(
  * The reply to a question for which a whole import is read. Only so many are worked out at once; routes that read a
  * page, a day or an account take no place. Whatever takes much more than others takes one of the `first` places before.
  */
-export function analysis<Reply>(workOut: () => Reply | Promise<Reply>, first?: Places): ReplyWriter<Reply> {
+export function analysis<Reply>(
+  workOut: () => Answer<Reply> | Promise<Answer<Reply>>,
+  first?: Places,
+): ReplyWriter<Reply> {
   return largeReply((gone) => inAnalysisPlace(workOut, { first, gone }));
 }
 
@@ -53,11 +56,14 @@ export function inAnalysisPlace<Result>(
   return first ? first.use(inside, { gone }) : inside();
 }
 
-/** One that takes much memory until it is sent. */
-export function largeReply<Reply>(workOut: (gone: AbortSignal) => Promise<Reply>): ReplyWriter<Reply> {
+/** One that takes much memory until it is sent. With a list of many thousand it is a function that writes it in parts. */
+export function largeReply<Reply>(
+  workOut: (gone: AbortSignal) => Promise<Answer<Reply>>,
+): ReplyWriter<Reply> {
   return (response) =>
     inPlaceOf(response, placesOfReplies, async (gone) => {
       const reply = await workOut(gone);
+      if (typeof reply === 'function') return void (await (reply as ReplyWriter<Reply>)(response));
       // Writing a long one takes its time, too.
       await turnOfEventLoop();
       response.json(reply);

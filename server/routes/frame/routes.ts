@@ -38,7 +38,7 @@ export type Handler<Endpoint extends string, Reply> = (
 /** The reply of a handler that only does something. */
 export const done: Done = { success: true };
 
-type Answer<Reply> = Reply | ReplyWriter<Reply>;
+export type Answer<Reply> = Reply | ReplyWriter<Reply>;
 
 /** For a reply that is more than a JSON value: a stream, a download, a page, another status. */
 export type ReplyWriter<Reply> = (response: Response<Reply>) => unknown;

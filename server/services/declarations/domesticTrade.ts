@@ -77,9 +77,11 @@ export function growingScope() {
  */
 export async function domesticTrade(books: Books, kind: InvoiceKind, scope: Scope): Promise<DomesticSum[]> {
   const sums = await sortedTrade(books, kind, scope, (code) => d394TypeOf(kind, code) && '');
-  return sums.flatMap(({ tip, isDomestic, isRegistered: _, code: __, day: ___, ...sum }) =>
-    tip && isDomestic ? [{ ...sum, tip }] : [],
-  );
+  const trade: DomesticSum[] = [];
+  await inTurns(sums, ({ tip, isDomestic, isRegistered: _, code: __, day: ___, ...sum }) => {
+    if (tip && isDomestic) trade.push({ ...sum, tip });
+  });
+  return trade;
 }
 
 /** All that is invoiced, code by code, and whether it counts as such trade. */

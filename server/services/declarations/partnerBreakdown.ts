@@ -8,6 +8,7 @@ import type {
 } from '../../../contract/comparisons.ts';
 import type { Months } from '../../../contract/declaredMonths.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { inTurns, sortedInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
@@ -58,13 +59,17 @@ export async function partnerBreakdownForRow(compared: ComparedRow): Promise<Par
   const found = sides.account
     ? await saftGleByCif(books, sides.invoices, partnerOf)
     : declType === 'D390'
-      ? await unionTrade(books, sides.invoices, { partnerOf, months, triangular: triangular.found() })
+      ? await unionTrade(books, sides.invoices, { partnerOf, months, triangular: await triangular.found() })
       : await saftInvoicesByCif(books, sides, {
           rate: detected.rate,
           partnerOf,
           scope: await scopeOfDeclaration(operations, months),
         });
-  return { ...head, ...(await mergeByCif(declared.found(), found)), note: operations ? null : notUploaded };
+  return {
+    ...head,
+    ...(await mergeByCif(await declared.found(), found)),
+    note: operations ? null : notUploaded,
+  };
 }
 
 const d300Note =
@@ -153,8 +158,21 @@ function declaredPartners(tips: readonly string[], rate: number | null) {
       sum.baza += baza;
       sum.tva += tva;
     },
-    found: () => [...partners.values()].filter(hasAmounts),
+    found: () => entriesOf(partners.values(), (sum) => sum),
   };
+}
+
+/** One by one, since there may be hundreds of thousands; whom nothing was traded with stays out. */
+async function entriesOf<Sum>(
+  sums: Iterable<Sum>,
+  entryFor: (sum: Sum) => PartnerEntry | null,
+): Promise<PartnerEntry[]> {
+  const entries: PartnerEntry[] = [];
+  await inTurns(sums, (sum) => {
+    const entry = entryFor(sum);
+    if (entry && (round2(entry.baza) !== 0 || round2(entry.tva) !== 0)) entries.push(entry);
+  });
+  return entries;
 }
 
 const usualRates = vatRatesSince('2017', { standard: true });
@@ -169,10 +187,9 @@ async function saftInvoicesByCif(
   // Rows of older comparisons that name no rate mean the usual one.
   const isMeant = (cota: number) => (rate ? cota === rate : tips[0] === 'AI' || usualRates.includes(cota));
   const types = bookedTypes(tips, scope);
-  return (await domesticTrade(books, invoices, scope))
-    .filter(({ tip, cota }) => types.includes(tip) && isMeant(cota))
-    .map((sum) => entryOf(partnerOf, sum))
-    .filter(hasAmounts);
+  return entriesOf(await domesticTrade(books, invoices, scope), (sum) =>
+    types.includes(sum.tip) && isMeant(sum.cota) ? entryOf(partnerOf, sum) : null,
+  );
 }
 
 /** A D390 declares no VAT, and of what may be triangular trade as much as somebody has chosen. */
@@ -185,17 +202,16 @@ async function unionTrade(
     triangular,
   }: { partnerOf: Partners; months: Months | null; triangular: PartnerEntry[] },
 ): Promise<PartnerEntry[]> {
-  return (await invoicedSums(books, kind, { partOf: (code) => code, months }))
-    .filter(({ partner, part: code, vat }) => partnerOf(partner).isFromUnion() && isUnionTrade(code, vat))
-    .map(({ part: code, ...sum }) => {
-      const entry = entryOf(partnerOf, { ...sum, vat: 0 });
-      if (typeOfCode(code) !== 'T') return entry;
-      const declared = triangular.filter(({ cif }) =>
-        partnerOf(sum.partner).isNamedIn(new Set([normCif(cif)])),
-      );
-      return { ...entry, baza: borneOut(sumOf(declared, 'baza'), entry.baza) };
-    })
-    .filter(hasAmounts);
+  const sums = await invoicedSums(books, kind, { partOf: (code) => code, months });
+  return entriesOf(sums, ({ part: code, ...sum }) => {
+    if (!partnerOf(sum.partner).isFromUnion() || !isUnionTrade(code, sum.vat)) return null;
+    const entry = entryOf(partnerOf, { ...sum, vat: 0 });
+    if (typeOfCode(code) !== 'T') return entry;
+    const declared = triangular.filter(({ cif }) =>
+      partnerOf(sum.partner).isNamedIn(new Set([normCif(cif)])),
+    );
+    return { ...entry, baza: borneOut(sumOf(declared, 'baza'), entry.baza) };
+  });
 }
 
 function entryOf(
@@ -206,18 +222,16 @@ function entryOf(
   return { cif, partener, nr_facturi: invoices.size, baza: base, tva: vat, partner_id: partner };
 }
 
-const hasAmounts = ({ baza, tva }: PartnerEntry) => round2(baza) !== 0 || round2(tva) !== 0;
-
 /** The VAT that the journal has for the invoices of each partner. */
 async function saftGleByCif(books: Books, kind: InvoiceKind, partnerOf: Partners): Promise<PartnerEntry[]> {
   const entries = groupedBy(await vatOfInvoices(books, kind), ({ partner }) => partner);
-  return Array.from(entries, ([partner, ofPartner]) => ({
+  return entriesOf(entries, ([partner, ofPartner]) => ({
     ...partnerOf(partner),
     nr_facturi: sumOf(ofPartner, 'count'),
     baza: 0,
     tva: sumOf(ofPartner, 'vat'),
     partner_id: partner,
-  })).filter(hasAmounts);
+  }));
 }
 
 export async function mergeByCif(
@@ -232,7 +246,7 @@ export async function mergeByCif(
   await inTurns(lines, (line) => compared.push(withDifferences(line)));
   const sizeOf = ({ diff_total }: PartnerBreakdownLine) => Math.abs(diff_total);
   const partners = await sortedInTurns(compared, (a, b) => sizeOf(b) - sizeOf(a));
-  return { partners, totals: totalsOf(partners) };
+  return { partners, totals: await totalsOf(partners) };
 
   function add({ cif, partener, nr_facturi, baza, tva, partner_id }: PartnerEntry, side: 'decl' | 'saft') {
     const code = dispCif(cif) && normCif(cif);
@@ -284,21 +298,25 @@ function withDifferences(line: PartnerBreakdownLine): PartnerBreakdownLine {
   return { ...line, ...whole, ...differences, diff_raw: baza + tva, ignored };
 }
 
-function totalsOf(partners: PartnerBreakdownLine[]): PartnerBreakdownTotals {
+async function totalsOf(partners: PartnerBreakdownLine[]): Promise<PartnerBreakdownTotals> {
   type Figure = Exclude<keyof PartnerBreakdownLine, 'cif' | 'partener' | 'partner_id' | 'ignored'>;
-  const sum = (key: Figure) => round2(partners.reduce((total, partner) => total + partner[key], 0));
+  // Of hundreds of thousands each takes a while.
+  const sum = async (key: Figure) => {
+    await turnOfEventLoop();
+    return round2(partners.reduce((total, partner) => total + partner[key], 0));
+  };
   return {
     nr: partners.length,
     nr_ignored: partners.filter(({ ignored }) => ignored).length,
-    nr_decl: sum('nr_decl'),
-    nr_saft: sum('nr_saft'),
-    baza_decl: sum('baza_decl'),
-    baza_saft: sum('baza_saft'),
-    tva_decl: sum('tva_decl'),
-    tva_saft: sum('tva_saft'),
-    diff_baza: sum('diff_baza'),
-    diff_tva: sum('diff_tva'),
-    diff_total: sum('diff_total'),
-    diff_total_raw: sum('diff_raw'),
+    nr_decl: await sum('nr_decl'),
+    nr_saft: await sum('nr_saft'),
+    baza_decl: await sum('baza_decl'),
+    baza_saft: await sum('baza_saft'),
+    tva_decl: await sum('tva_decl'),
+    tva_saft: await sum('tva_saft'),
+    diff_baza: await sum('diff_baza'),
+    diff_tva: await sum('diff_tva'),
+    diff_total: await sum('diff_total'),
+    diff_total_raw: await sum('diff_raw'),
   };
 }
