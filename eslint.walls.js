@@ -73,8 +73,8 @@ const readersOfMarks =
 /** A service that takes a place while its route holds one may wait for ever: then nobody's analysis begins any more. */
 const takersOfPlaces = /^server\/(routes|base)\/|^server\/services\/assistant\/mcp\/tool\.ts$/;
 const sharedPlaces = 'server/base/work/places.ts';
-/** Imports are no answers to requests; the others take no place. */
-const forServices = ['importPlaces', 'awayFromPlaces', 'asSharedWork'];
+/** Imports are no answers to requests; the others take no place while they hold one. */
+const forServices = ['importPlaces', 'awayFromPlaces', 'askingAhead', 'asSharedWork'];
 
 /** Lint rule: imports stay within the walls of ARCHITECTURE.md, "Who may import whom". */
 export const walls = {

@@ -30,13 +30,15 @@ export const documentPlaces = {
 
 /**
  * What takes much more than others of its kind takes one of these before any other place, and keeps it whatever it waits
- * for.
+ * for, but for `askingAhead`.
  */
 export const placesOfLarge = {
   /** Documents with a line for each of many thousand rows: `routes/frame/longDocuments` knows them. */
   exports: placesFor(4, { each: 2, waiting: 500 }),
-  /** Reports, papers and forms of large declarations. One may wait long for what the tax authority says of its partners. */
+  /** Reports, papers and forms of large declarations. */
   declarations: placesFor(1, { waiting: 100 }),
+  /** What the tax authority is asked of their partners: for many thousand it takes minutes, but a fraction of the memory. */
+  questions: placesFor(3, { waiting: 100 }),
   /** Very large declarations beside an import: nobody's partners are asked for, so none waits long. */
   comparisons: placesFor(1, { waiting: 100 }),
 };
@@ -46,6 +48,15 @@ const inOrder = [analysisPlaces, longAnalysisPlaces, documentPlaces.ofAccounts, 
 /** For an analysis or a document that waits for a service outside: others have its places meanwhile. */
 export function awayFromPlaces<T>(wait: () => Promise<T>): Promise<T> {
   return inOrder.reduce<() => Promise<T>>((inner, places) => () => places.away(inner), wait)();
+}
+
+/**
+ * For a large declaration of which nothing is in memory yet but whom it asks for: the next one is made meanwhile. It
+ * takes its places again in their order, the largest first.
+ */
+export function askingAhead<T>(ask: () => Promise<T>, gone?: AbortSignal): Promise<T> {
+  const { declarations, questions } = placesOfLarge;
+  return awayFromPlaces(() => declarations.away(() => questions.use(ask, { gone })));
 }
 
 /** What several wait for, each in a place of his own, must never wait until one of these is free. */

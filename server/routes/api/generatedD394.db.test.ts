@@ -1145,3 +1145,24 @@ test('goods from outside the Union under the code of an ordinary purchase may be
   const services = await importFixture(db, file, { userId });
   expect((await previewOf(services.importId)).posibilImport).toEqual([]);
 });
+
+test('a large one whose partners are known does not wait for what the tax authority says of another one’s', async () => {
+  const imported = async (customer: string, number: number) => {
+    const file = invoices((one) => {
+      one.customer(customer, { registration_number: `00${companyCode(number)}` });
+      one.sale({ customer, ...lineOf(100, '310309') });
+    });
+    const { importId } = await importFixture(db, file, { userId });
+    await db.run('UPDATE imports SET total_invoices = 60000 WHERE id = ?', [importId]);
+    return importId;
+  };
+  const [known, asking] = [await imported('Client Știut SRL', 7101), await imported('Client Nou SRL', 7102)];
+  const { operations } = await previewOf(known);
+  const asked = anaf.asked.length;
+  anaf.fault = 'held';
+  const other = previewOf(asking);
+  await expect.poll(() => anaf.asked.length).toBeGreaterThan(asked);
+  expect((await previewOf(known)).operations).toEqual(operations);
+  anaf.release();
+  expect((await other).operations).toMatchObject([{ cuiP: companyCode(7102), baza: 100 }]);
+});

@@ -12,7 +12,7 @@ import type { Places } from '../../base/work/placesFor.ts';
 import { wholeImport } from '../../services/books/views/record.ts';
 import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
 import { generateD390Xml } from '../../services/declarations/d390Xml.ts';
-import { generateD394FromSaft, periodOfForm } from '../../services/declarations/d394Generator.ts';
+import { generateD394FromSaft, isLarge, periodOfForm } from '../../services/declarations/d394Generator.ts';
 import { generateD394Xml } from '../../services/declarations/d394Xml.ts';
 import { xmlFilename } from '../../services/declarations/declarationXml.ts';
 import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
@@ -97,9 +97,7 @@ function textsOf(fields: Record<string, unknown>): Record<string, string> {
   return Object.fromEntries(texts.filter(([, text]) => text !== ''));
 }
 
-/** All partners of a D394 are in memory until it is made: of so many invoices, one is made at a time. */
-const placeOf = ({ total_invoices }: ImportRow) =>
-  total_invoices > 50_000 ? placesOfLarge.declarations : undefined;
+const placeOf = (file: ImportRow) => (isLarge(file) ? placesOfLarge.declarations : undefined);
 
 function sendXml(name: string, write: () => Promise<string>, first?: Places) {
   return download(name, async () => Buffer.from(await write()), { readsImport: true, first });

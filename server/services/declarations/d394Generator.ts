@@ -9,7 +9,7 @@ import { openBooks } from '../books/index.ts';
 import { findImport } from '../books/views/record.ts';
 import { closingMonth, daysOf, monthsWithin } from './coveredMonths.ts';
 import { vatOnPayment } from './paidVat/index.ts';
-import { rowsOfForm } from './d394Rows.ts';
+import { askOfPartners, rowsOfForm } from './d394Rows.ts';
 import { issuedSeries } from './d394Series.ts';
 import { byPartnerAndRate, byRate, partnersByKind, totalsOf } from './d394Summaries.ts';
 import { isOnCashVat } from './declarationComparison.ts';
@@ -25,11 +25,12 @@ export { TIP_OPERATIE_LABELS } from '../../../contract/d394Form.ts';
 export async function generateD394FromSaft(importId: number, form: D394FormData = {}): Promise<DerivedD394> {
   const file = await findImport(importId);
   if (!file) throw new Error('Import SAF-T negăsit');
-  const books = openBooks(importId);
   const perioada = declaredPeriod(file, form);
   const months = monthsWithin(file, 'D394', perioada);
   const covered = declaredMonths('D394', perioada, file);
   const days = covered ? daysOf(covered) : { first: romanianDate(), last: romanianDate() };
+  if (isLarge(file)) await askOfPartners(importId, { months, days });
+  const books = openBooks(importId);
   const onCashVat = isFirmOnCashVat(file, form);
   const version = d394VersionOf(perioada.an, perioada.luna);
   const [firm, registration] = await Promise.all([firmOnForm(file), ownRegistration(books, months)]);
@@ -66,6 +67,9 @@ export async function generateD394FromSaft(importId: number, form: D394FormData 
     propuneri: firm.caen && version?.isCaenRev2 ? { ...firm, caen: classInRev2(firm.caen) } : firm,
   };
 }
+
+/** All partners of a D394 are in memory until it is made: of so many invoices, one is made at a time. */
+export const isLarge = ({ total_invoices }: ImportRow) => total_invoices > 50_000;
 
 /** Which months are declared, and as what: all of the import where the form does not say. */
 export function periodOfForm(file: ImportRow, form: D394FormData) {

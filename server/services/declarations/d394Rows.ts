@@ -2,12 +2,15 @@ import { hasVat, type D394PartnerKind, type D394Type } from '../../../contract/d
 import type { Months } from '../../../contract/declaredMonths.ts';
 import type { D394FormData, D394LeftOut, D394Operation } from '../../../contract/generatedDeclarations.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
+import { callerGone } from '../../base/outside/outsideService.ts';
+import { askingAhead } from '../../base/work/places.ts';
 import { getDatabase } from '../../config/database.ts';
 import { foreignVatCodes, isFromAbroad, isSoldToUnion, isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
+import { romanianDate } from '../../utils/clock.ts';
 import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { inTurns, sortedInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
-import { invoiceTables, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
+import { invoiceTables, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { isVatLeftOut } from './chargedVat.ts';
 import { mendPartners } from './d390Generator.ts';
 import { goodsOf } from './d394Goods.ts';
@@ -81,6 +84,25 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
   };
 }
 
+/**
+ * Of a large shop's customers the tax authority tells in minutes. They are asked for before the declaration is made:
+ * what is read here to know them is let go, and read again once their answers are kept for the day.
+ */
+export async function askOfPartners(
+  importId: number,
+  { months, days }: Pick<Wanted, 'months' | 'days'>,
+): Promise<void> {
+  const question = [romanianDate(), days.first, days.last].join(' ');
+  if (askedOf.get(importId) === question) return;
+  const codes = codesOf(doubtfulIn(await tradeOf(openBooks(importId), months)));
+  const registrations = await askingAhead(() => registrationsOn(days.last, codes), callerGone());
+  // Of some it never tells. One call more is soon made.
+  if (codes.length - registrations.size <= 100) askedOf.set(importId, question);
+}
+
+/** By import, for which days and when all of its partners were known. */
+const askedOf = new Map<number, string>();
+
 type Traded = InvoicedTrade & {
   kind: InvoiceKind;
   who: FormPartner;
@@ -111,19 +133,26 @@ async function tradeOf(
 /** Some programs list only the partners who have a balance: the tax authority knows the names of the others. */
 async function nameUnlisted(trade: Traded[], day: string): Promise<void> {
   const unlisted = trade.filter(({ who, partner }) => who.name === partner && who.filed?.of === 'company');
-  const registrations = await registrationsOn(day, [...new Set(unlisted.map(({ who }) => who.id))]);
+  const registrations = await registrationsOn(day, codesOf(unlisted));
   for (const { who } of unlisted) who.name = registrations.get(who.id)?.name || who.name;
 }
 
-/** Who joined or left VAT within the period, as the import names him. Who charges it on all that he sells need not be asked. */
-async function turnedWithin(trade: Traded[], { first, last }: Wanted['days']): Promise<ReadonlySet<string>> {
-  const doubtful = trade.filter(
+/** With companies that may not be registered for VAT: who charges it on all that he sells need not be asked. */
+function doubtfulIn(trade: Traded[]): Traded[] {
+  return trade.filter(
     ({ kind, tip, showsVat, who, isDomestic }) =>
       isDomestic &&
       who.filed?.of === 'company' &&
       (kind === 'sales' ? tip !== 'V' : tip !== 'C' && !showsVat),
   );
-  const registrations = await registrationsOn(last, [...new Set(doubtful.map(({ who }) => who.id))]);
+}
+
+const codesOf = (trade: Traded[]) => [...new Set(trade.map(({ who }) => who.id))];
+
+/** Who joined or left VAT within the period, as the import names him. */
+async function turnedWithin(trade: Traded[], { first, last }: Wanted['days']): Promise<ReadonlySet<string>> {
+  const doubtful = doubtfulIn(trade);
+  const registrations = await registrationsOn(last, codesOf(doubtful));
   const isWithin = (day: string) => first < day && day <= last;
   const turned = doubtful.filter(({ who }) =>
     registrations.get(who.id)?.periods.some(({ from, to }) => isWithin(from) || isWithin(to)),
