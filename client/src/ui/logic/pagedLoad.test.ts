@@ -45,6 +45,8 @@ it('shows nothing of an earlier search beside a later one, which alone is asked 
   isBroken = true;
   text = 'vopsea';
   page.value = 1;
+  // The list does not blink with each search while one types.
+  expect(data.value).toEqual({ page: 2, search: 'ciment' });
   await settled();
   expect([data.value, error.value]).toEqual([undefined, 'oprit']);
 

@@ -8,7 +8,7 @@ export interface PagedLoad<Page> extends Load<[page: number], Page> {
 
 /**
  * A list that the server hands out page by page; otherwise like `useLoad`. What is sought in it is the `question`, told
- * anew with each page that is asked for: what was found for another one goes at once.
+ * anew with each page that is asked for: what was found for another one stays until this one is answered, or fails.
  *
  *     usePagedLoad(async (page, search) => (await …).data, () => shown.cauta)
  */
@@ -23,16 +23,26 @@ export function usePagedLoad<Page extends { page: number }>(
   request: (page: number, question?: unknown) => Promise<Page>,
   question?: () => unknown,
 ): PagedLoad<Page> {
-  // The page is no parameter: the one in view stays while another is on its way.
+  // These are no parameters: the page in view stays while another is on its way, or who types would see the list blink.
   let wanted = 1;
-  const state = useLoad((asked: unknown) => request(wanted, asked));
+  let asked: unknown;
+  let isOther = false;
+  const state = useLoad(() => request(wanted, asked));
   const load = (page: number) => {
+    const next = question?.();
+    isOther ||= JSON.stringify(next) !== JSON.stringify(asked);
     wanted = page;
-    return state.load(question?.());
+    asked = next;
+    return state.load();
   };
   const current = ref(1);
-  // The reply tells which page it is; when none came, the reader still has the one before.
-  watch(state.loading, (loading) => !loading && (current.value = state.data.value?.page ?? 1));
+  watch(state.loading, (loading) => {
+    if (loading) return;
+    if (isOther && state.error.value) state.data.value = undefined;
+    isOther = false;
+    // The reply tells which page it is; when none came, the reader still has the one before.
+    current.value = state.data.value?.page ?? 1;
+  });
 
   const page = computed({
     get: () => current.value,
