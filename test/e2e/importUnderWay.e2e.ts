@@ -1,4 +1,5 @@
-import type { Page } from 'playwright-core';
+import { setTimeout } from 'node:timers/promises';
+import type { Page, Route } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { cuiCanonic } from '../../contract/companyCodes.ts';
 import { importPlaces } from '../../server/base/work/places.ts';
@@ -113,24 +114,31 @@ test('pages over all periods of a firm say that its first file is being read, an
     await page.goto(`${base}/app/${path}`);
     return page;
   };
-  const [history, trade, historyOfFirm, tradeOfFirm, firms, correlation] = await Promise.all([
+  const [history, trade, historyOfFirm, tradeOfFirm, products, firms, correlation] = await Promise.all([
     open('istoric-verificari'),
     open('statistica-ue', { ...browser, ...narrow }),
     open(`istoric-verificari?firma=${firm}`, { ...browser, ...narrow }),
     open(`statistica-ue?firma=${firm}&trim=3&an=2025`),
+    open(`analiza-produse?firma=${firm}`),
     open('sinteza-firme'),
     open('correlatie-d394'),
   ]);
-  const pages = { history, trade, historyOfFirm, tradeOfFirm, firms, correlation };
+  const pages = { history, trade, historyOfFirm, tradeOfFirm, products, firms, correlation };
   for (const [name, page] of Object.entries(pages)) {
     await page.getByText('Importul este încă în lucru').waitFor();
-    expect(await page.getByText(/Nu există|Nu este încărcată|[ÎI]ncarcă întâi/).count()).toBe(0);
+    expect(await page.getByText(/Nu există|Nu este încărcată|nu are facturi|[ÎI]ncarcă întâi/).count()).toBe(
+      0,
+    );
     await lookAt(page, `firma-in-lucru-${name}`);
   }
 
   await become("status = 'imported'");
   await Promise.all(Object.values(pages).map(lookAgain));
   for (const page of Object.values(pages)) await page.getByText('Verificările sunt încă în curs').waitFor();
+  // What needs no results is there as soon as the file has been read.
+  await tradeOfFirm.getByText('Germania (DE)').waitFor();
+  await products.getByText('Luni acoperite').waitFor();
+  await firms.getByText('Băcănia Dealul Verde SRL', { exact: true }).waitFor();
 
   await become("status = 'verified', unfinished = NULL");
   await Promise.all(Object.values(pages).map(lookAgain));
@@ -141,11 +149,55 @@ test('pages over all periods of a firm say that its first file is being read, an
   }
   await trade.getByLabel('Firma').selectOption(firm);
   await tradeOfFirm.getByText('Germania (DE)').waitFor();
-  await firms.getByText('Băcănia Dealul Verde SRL').waitFor();
+  await firms.getByText('Băcănia Dealul Verde SRL', { exact: true }).waitFor();
   await correlation.getByText('Nu s-au găsit potriviri automate').waitFor();
   for (const page of Object.values(pages)) {
     await page.getByText('Verificările sunt încă în curs').waitFor({ state: 'detached' });
   }
+});
+
+test.each([
+  'comparatie',
+  'istoric-verificari?firma=FIRMA',
+  'statistica-ue',
+  'statistica-ue?firma=FIRMA&trim=3&an=2025',
+  'analiza-produse?firma=FIRMA',
+  'sinteza-firme',
+])('%s never says that nothing was uploaded, whichever answer comes late', async (path) => {
+  const { userId, browser } = await person(base);
+  const db = getDatabase();
+  const { importId } = await importFixture(db, soundFile('trading', '2025-08'), { userId });
+  await db.run("UPDATE imports SET status = 'processing', unfinished = 'run' WHERE id = ?", [importId]);
+  const { page } = await visit(browser);
+  await page.clock.install();
+  await page.addInitScript(`
+    window.untrue = [];
+    new MutationObserver(() => {
+      const told = /Nu există|Nu este încărcată|nu are facturi|[ÎI]ncarcă întâi/.exec(document.body?.innerText);
+      if (told) window.untrue.push(told[0]);
+    }).observe(document, { subtree: true, childList: true, characterData: true });
+  `);
+  const late = async (route: Route) => {
+    await setTimeout(300);
+    await route.continue();
+  };
+  const imports = /\/api\/imports$/;
+  await page.route(imports, late);
+  await page.goto(
+    `${base}/app/${path.replace('FIRMA', cuiCanonic(soundFile('trading', '2025-08').header.cui))}`,
+  );
+  const notice = page.getByText('Importul este încă în lucru');
+  await notice.waitFor();
+
+  await page.unroute(imports);
+  const others = /\/api\/(comparatie|istoric|statistica|analiza|sinteza|imports\/)/;
+  await page.route(others, late);
+  await db.run("UPDATE imports SET status = 'verified', unfinished = NULL WHERE id = ?", [importId]);
+  const answered = page.waitForResponse(others);
+  await lookAgain(page);
+  await answered;
+  await notice.waitFor({ state: 'detached' });
+  expect(await page.evaluate('window.untrue')).toEqual([]);
 });
 
 test('whoever searches the list of imports keeps his place while one is read', async () => {

@@ -4,8 +4,8 @@ import { useAddress } from '../address.ts';
 import { useFirmWork, type FirmWork } from '../import/underWay.ts';
 
 /**
- * The company that a page's address names, and what the server says of it, asked for with every choice and when the
- * `work` on its files has ended.
+ * The company that a page's address names, and what the server says of it, asked for with every choice and as the
+ * `work` on its files goes on.
  *
  *     const { shown, state, work } = useChosenFirm(async (cui) => (await apiClient.getIstoricVerificari(cui)).data);
  *     <ComparisonFirmPicker v-model="shown.firma" :work="work" />

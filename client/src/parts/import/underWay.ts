@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, watch, type ComputedRef } from 'vue';
+import { computed, onScopeDispose, ref, watch, type ComputedRef } from 'vue';
 import { firmCode } from '../../../../contract/companyCodes.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { apiClient } from '../../api/client.ts';
@@ -18,6 +18,8 @@ export function isFollowed(row: Work): boolean {
   const isRead = row.file_path?.replaceAll('\\', '/').endsWith(`/${row.filename}`);
   return isUnderWay(row) && !isRead;
 }
+
+const isBeingRead = ({ status }: Pick<Work, 'status'>) => status === 'processing';
 
 export type FirmWork = ImportRow | null | undefined;
 
@@ -52,7 +54,8 @@ export function refreshAtEnd(importId: string, ...states: Shown<unknown>[]): voi
 
 /**
  * The newest import under way that a page over all periods of a firm lacks; of any firm while none is chosen. Null where
- * there is none, undefined until that is known. `states` get the whole when the last one has ended.
+ * there is none, undefined until that is known. `states` get what is there once the last one has been read, and once it
+ * has ended: before they have it, they don't count as empty.
  */
 export function useFirmWork(firm: () => string, ...states: Shown<unknown>[]): ComputedRef<FirmWork> {
   const imports = useLoad(async () => (await apiClient.getImports()).data);
@@ -60,15 +63,21 @@ export function useFirmWork(firm: () => string, ...states: Shown<unknown>[]): Co
   followWork(imports, (rows) => rows.some(isUnderWay));
   // A file whose firm is not known before it is read may be this one's.
   const isMeant = ({ cui }: ImportRow) => !firm() || !cui || firmCode(cui) === firmCode(firm());
-  const workAmong = (rows: ImportRow[] = []) => rows.find((row) => isUnderWay(row) && isMeant(row));
-  watch(imports.data, (rows, before) => {
-    if (!workAmong(before) || workAmong(rows)) return;
-    for (const state of states) void showWhole(state);
+  const workAmong = (rows: ImportRow[] = [], isIt = isUnderWay) =>
+    rows.find((row) => isIt(row) && isMeant(row));
+  const asked = ref(0);
+  watch(imports.data, async (rows, before) => {
+    const isOver = (isIt: typeof isUnderWay) => workAmong(before, isIt) && !workAmong(rows, isIt);
+    if (!isOver(isBeingRead) && !isOver(isUnderWay)) return;
+    asked.value += 1;
+    await Promise.all(states.map(showWhole));
+    asked.value -= 1;
   });
-  return computed(() =>
+  return computed(() => {
     // A list that could not be read takes nothing from the page.
-    imports.data.value || imports.error.value ? (workAmong(imports.data.value) ?? null) : undefined,
-  );
+    const isKnown = (imports.data.value || imports.error.value) && asked.value === 0;
+    return workAmong(imports.data.value) ?? (isKnown ? null : undefined);
+  });
 }
 
 /** Nothing looks again after this: whoever still has the half is told. */
