@@ -91,6 +91,10 @@ test('a declaration is uploaded, and its page tells which partners contradict it
   expect(await page.getByRole('button', { name: 'Șterge' }).count()).toBe(2);
   const list = page.getByRole('region', { name: 'Importuri D394 / D390' });
   expect(await list.evaluate((box) => box.scrollWidth - box.clientWidth)).toBe(0);
+  // Whoever presses the name of a file opens it, and is not asked whether it shall go.
+  const pressed = await page.getByRole('button', { name: 'Șterge' }).last().boundingBox();
+  const name = await page.getByText('d394.xml', { exact: true }).boundingBox();
+  expect((pressed?.y ?? 0) + (pressed?.height ?? 0)).toBeLessThanOrEqual(name?.y ?? 0);
   await lookAt(page, 'd394-lista-telefon');
   await page.getByText('d394.xml').click();
   await page.getByRole('heading', { name: /^Rezultate verificare D394/ }).waitFor();
