@@ -69,7 +69,9 @@ const nothing: Amounts = { base: 0, vat: 0 };
 /** What entries take back of sales and their VAT, on the other side or in red, beyond what credit notes do. */
 async function givenBackToCustomers(books: Books): Promise<Amounts> {
   const takenBack = async (account: string) => {
-    let sum = (await books.turnoverWithoutClosing.of(account)).debit;
+    const lasting = await books.turnoverWithoutClosing.of(account);
+    // Some programs close the accounts in red, too.
+    let sum = lasting.debit + Math.min(0, (await books.turnover.of(account)).credit - lasting.credit);
     for await (const lines of books.slices<{ inRed: number }>({
       select: 'SUM(-line.credit_amount) AS inRed',
       from: 'transaction_lines',

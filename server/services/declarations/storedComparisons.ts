@@ -50,7 +50,7 @@ export type ComparisonRow = Omit<
 };
 
 /** Raised whenever the code comes to say something else of the same files; codes, rows and rates do so by themselves. */
-const currentRules = versionOf(14, [...taxCodes.values()], d300Rows, vatRates);
+const currentRules = versionOf(15, [...taxCodes.values()], d300Rows, vatRates);
 
 export interface ComparedFile {
   userId: number;
