@@ -39,14 +39,15 @@ test.each<[string, string[], string[][]]>([
   ],
   [
     'each line of a pair may have a description of its own',
-    ['1 rent: 10', '1 bank: -10', '1 fee: 5', '1 bank: -5', '1 fuel: 3 -3'],
-    [['1 rent: 10', '1 bank: -10', '1 fee: 5', '1 bank: -5'], ['1 fuel: 3 -3']],
+    ['1 rent: 10', '1 bank: -10', '1 fee: 5', '1 bank: -5', '2 fuel: 3 -3'],
+    [['1 rent: 10', '1 bank: -10', '1 fee: 5', '1 bank: -5'], ['2 fuel: 3 -3']],
   ],
   [
     'even ones that have the id of all others stay apart',
-    ['1 rent: 10 -10', '1 fuel: 5 -5', '1 rent: 4 -4', ': 3 -3', ': 2 -2'],
-    [['1 rent: 10 -10'], ['1 fuel: 5 -5'], ['1 rent: 4 -4'], [': 3 -3'], [': 2 -2']],
+    ['1 sale: 10 -10', '1 sale: 5 -5', '1 fuel: 4', '1 fuel: -4', '1 sale: 7 -7', '1 sale: 6 -6'],
+    [['1 sale: 10 -10'], ['1 sale: 5 -5'], ['1 fuel: 4', '1 fuel: -4'], ['1 sale: 7 -7'], ['1 sale: 6 -6']],
   ],
+  ['even ones without an id stay apart', [': 3 -3', ': 2 -2'], [[': 3 -3'], [': 2 -2']]],
   [
     'what stays uneven is an entry by itself',
     ['1: 10', '1: -4', '2: 3 -3'],

@@ -15,14 +15,17 @@ export interface Piece {
 /**
  * Some programs write a long entry in several pieces, or each of its lines by itself. What has one id, journal and day and is
  * uneven by itself, but even together, is one entry. So is what is posted in pairs, each of them even, where they follow each
- * other in pieces or under one description. Others stay apart, since there are programs that give all entries the same id.
+ * other in pieces or under one description, and what stands before and behind them has another id: there are programs that
+ * give all entries the same one.
  */
 export class EntryPieces<One extends Piece> {
   private readonly waiting = new Map<string, { pieces: One[]; net: number }>();
   private lines = 0;
-  /** What came out even last: what follows may go on with it. */
-  private latest: One[] = [];
+  /** What came out even last, each by itself: what follows may go on with it. */
+  private latest: One[][] = [];
   private latestLines = 0;
+  /** The id of what came before. */
+  private earlier = '';
   private readonly found: (pieces: One[]) => void;
 
   /** `found` hears of each entry once it is whole. */
@@ -62,23 +65,25 @@ export class EntryPieces<One extends Piece> {
 
   /** The last entry may have come out even before its end. */
   private goOn(pieces: One[]): void {
-    const [before, next] = [this.latest[0], pieces[0]];
-    const isCutUp = this.latest.length > 1 && pieces.length > 1;
+    const [before, next] = [this.latest[0]?.[0], pieces[0]];
+    const isCutUp = pieces.length > 1 && (this.latest.at(-1)?.length ?? 0) > 1;
     const goesOn =
       before?.name &&
       next &&
       keyOf(before) === keyOf(next) &&
       (isCutUp || before.about === next.about) &&
       this.latestLines <= mostLines;
-    if (!goesOn) this.endLatest();
-    for (const piece of pieces) {
-      this.latest.push(piece);
-      this.latestLines += piece.lines.length;
-    }
+    if (!goesOn) this.endLatest(next?.name);
+    this.latest.push(pieces);
+    for (const { lines } of pieces) this.latestLines += lines.length;
   }
 
-  private endLatest(): void {
-    if (this.latest.length > 0) this.found(this.latest);
+  private endLatest(next = ''): void {
+    const name = this.latest[0]?.[0]?.name;
+    if (name === undefined) return;
+    const isOfOne = name !== this.earlier && name !== next;
+    for (const pieces of isOfOne ? [this.latest.flat()] : this.latest) this.found(pieces);
+    this.earlier = name;
     this.latest = [];
     this.latestLines = 0;
   }
