@@ -237,9 +237,9 @@ function mayComeFromAccount(
   const rates = vatRatesOn(month);
   const corrects = (code: string) =>
     correctionCodes.includes(code) || !rates.includes(taxCodes.get(code)?.rate ?? 0);
-  const isGivenBack = (['base', 'vat'] as const).some(
-    (column) => difference[column] <= -1 && -difference[column] < givenBack[column] + 1,
-  );
+  const lacking = (['base', 'vat'] as const).filter((column) => difference[column] <= -1);
+  const isGivenBack =
+    lacking.length > 0 && lacking.every((column) => -difference[column] < givenBack[column] + 1);
   return difference.vat > 0 || hasCashVat || isGivenBack || codes.every(corrects);
 }
 

@@ -266,7 +266,7 @@ describe('a till that sells at two rates', () => {
     expect(await told({ 9: [-1100, -231], 10: [3000, 330] }, file)).toContain('9/2');
   });
 
-  test('gives nothing back where its accounts are closed in red: a sale that nobody declared is told', async () => {
+  test('gives nothing back by discounts, nor by closing its accounts in red: a sale that nobody declared is told', async () => {
     const file = emptyBooks({ start_date: '2025-10-01' });
     file.post([
       ...[debit('5311', 3572), credit('707', 200), credit('707', 3000)],
@@ -274,6 +274,7 @@ describe('a till that sells at two rates', () => {
     ]);
     file.post([credit('707', -3200), credit('121', 3200)]);
     file.post([credit('4427', -372), credit('4423', 372)]);
+    file.post([debit('709', 1500), credit('4111', 1500)]);
     const lines = [{ account_id: '704', amount: 1000, tax_code: '310344', tax_amount: 210 }];
     file.sale({ customer: 'Ana SRL', lines, entry: [] });
     expect(await told({ 9: [200, 42], 10: [3000, 330] }, file)).toContain('9/2');
