@@ -69,6 +69,7 @@ export class EntryPieces<One extends Piece> {
     const isCutUp = pieces.length > 1 && (this.latest.at(-1)?.length ?? 0) > 1;
     const goesOn =
       before?.name &&
+      before.name !== this.earlier &&
       next &&
       keyOf(before) === keyOf(next) &&
       (isCutUp || before.about === next.about) &&
@@ -81,8 +82,7 @@ export class EntryPieces<One extends Piece> {
   private endLatest(next = ''): void {
     const name = this.latest[0]?.[0]?.name;
     if (name === undefined) return;
-    const isOfOne = name !== this.earlier && name !== next;
-    for (const pieces of isOfOne ? [this.latest.flat()] : this.latest) this.found(pieces);
+    for (const pieces of name === next ? this.latest : [this.latest.flat()]) this.found(pieces);
     this.earlier = name;
     this.latest = [];
     this.latestLines = 0;
