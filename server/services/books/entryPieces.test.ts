@@ -7,12 +7,12 @@ function entriesOf(...pieces: string[]): string[][] {
   const entries = new EntryPieces<ReturnType<typeof pieceOf>>((parts) =>
     found.push(parts.map(({ text }) => text)),
   );
-  for (const piece of pieces) entries.add(pieceOf(piece));
+  for (const [place, piece] of pieces.entries()) entries.add(pieceOf(piece, place));
   entries.end();
   return found;
 }
 
-function pieceOf(text: string) {
+function pieceOf(text: string, place: number) {
   const [head = '', nets = ''] = text.split(': ');
   const [name = '', about = ''] = head.split(' ');
   const lines = nets.split(' ').map((written) => {
@@ -20,7 +20,7 @@ function pieceOf(text: string) {
     const account = written.startsWith('off') ? '8033' : '401';
     return { account, debit: Math.max(net, 0), credit: Math.max(-net, 0) };
   });
-  return { text, journal: 'J', name, date: '2025-03-01', about, lines };
+  return { text, place, journal: 'J', name, date: '2025-03-01', about, lines };
 }
 
 test.each<[string, string[], string[][]]>([
@@ -41,6 +41,11 @@ test.each<[string, string[], string[][]]>([
     'each line of a pair may have a description of its own',
     ['1 rent: 10', '1 bank: -10', '1 fee: 5', '1 bank: -5', '2 fuel: 3 -3'],
     [['1 rent: 10', '1 bank: -10', '1 fee: 5', '1 bank: -5'], ['2 fuel: 3 -3']],
+  ],
+  [
+    'a piece that is even by itself keeps its place among the others',
+    ['1: 10', '1: 3 -3', '1: -10'],
+    [['1: 10', '1: 3 -3', '1: -10']],
   ],
   [
     'even ones that have the id of all others stay apart',

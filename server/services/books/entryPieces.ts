@@ -3,6 +3,8 @@ import { isDoubleEntry, type JournalLine } from './figures.ts';
 
 /** What a file holds as one entry: perhaps only a piece of it. */
 export interface Piece {
+  /** Those that come later in the file have a higher one. */
+  place: number;
   journal: string | null;
   /** The id that the file gives it. */
   name: string;
@@ -82,7 +84,9 @@ export class EntryPieces<One extends Piece> {
   private endLatest(next = ''): void {
     const name = this.latest[0]?.[0]?.name;
     if (name === undefined) return;
-    for (const pieces of name === next ? this.latest : [this.latest.flat()]) this.found(pieces);
+    // One that is even by itself may stand among others that are not.
+    const whole = () => this.latest.flat().sort((one, other) => one.place - other.place);
+    for (const pieces of name === next ? this.latest : [whole()]) this.found(pieces);
     this.earlier = name;
     this.latest = [];
     this.latestLines = 0;

@@ -123,7 +123,7 @@ async function sumStored(importId: number): Promise<JournalSums> {
     if (id === null || journal === null) sums.add(entry, date, journal !== null);
     else {
       const about = [description, supplier, customer].join('\0');
-      entries.add({ id, journal, name: name ?? '', date, about, lines: entry });
+      entries.add({ id, place: id, journal, name: name ?? '', date, about, lines: entry });
     }
   };
   for await (const lines of slices<StoredLine>(importId, {

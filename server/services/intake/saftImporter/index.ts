@@ -141,7 +141,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
         return;
       }
       if (mapping.beside) noteCountry(countries, mapping, row);
-      if (mapping === journal.entries) entries.add(pieceOf(row, lines));
+      if (mapping === journal.entries) entries.add(pieceOf(reader.records, row, lines));
       else store(mapping, row, lines);
     },
   });
@@ -187,11 +187,11 @@ interface StoredPiece extends Piece {
   rows: Row[];
 }
 
-function pieceOf(row: Row, rows: Row[]): StoredPiece {
+function pieceOf(place: number, row: Row, rows: Row[]): StoredPiece {
   const textAt = (column: number) => String(row[column] ?? '');
   const [journal, name, date] = [textAt(inJournal), textAt(named), textAt(dated)];
   const about = described.map(textAt).join('\0');
-  return { journal, name, date, about, lines: rows.map(amountsOf), row, rows };
+  return { place, journal, name, date, about, lines: rows.map(amountsOf), row, rows };
 }
 
 /** Takes the country of an invoice's address off its row. */
