@@ -1,7 +1,7 @@
 import type { ComparisonCheck } from '../../../contract/comparisons.ts';
 import { vatRates, vatRatesOn } from '../../data/legalLimits.ts';
 import { correctionCodes, halfDeducted, taxCodes } from '../../data/taxCodes.ts';
-import { fmtNum, sumOf } from '../../utils/money.ts';
+import { fmtNum, round2, sumOf } from '../../utils/money.ts';
 import { prefixCondition, startsWithAny, type Books } from '../books/index.ts';
 import { gradeOf, roundingOf } from './checkRows.ts';
 import { d300RowMeta, getRowsForTaxCode } from './d300SaftMapping.ts';
@@ -66,19 +66,33 @@ export async function withVatOfAccounts(
 
 const nothing: Amounts = { base: 0, vat: 0 };
 
-/** What entries take back of sales and their VAT, on the other side or in red, beyond what credit notes do. */
+/**
+ * What entries take back of sales and their VAT, on the other side or in red, beyond what credit notes do. What is reversed
+ * and written again does not count, nor what closes the accounts.
+ */
 async function givenBackToCustomers(books: Books): Promise<Amounts> {
   const takenBack = async (account: string) => {
-    const lasting = await books.turnoverWithoutClosing.of(account);
-    // Some programs close the accounts in red, too.
-    let sum = lasting.debit + Math.min(0, (await books.turnover.of(account)).credit - lasting.credit);
-    for await (const lines of books.slices<{ inRed: number }>({
-      select: 'SUM(-line.credit_amount) AS inRed',
+    const lines = new Map<number, { back: number; sold: number }>();
+    for await (const alike of books.slices<{ amount: number; back: number; sold: number }>({
+      select: `ABS(line.credit_amount - line.debit_amount) AS amount,
+        SUM(CASE WHEN line.credit_amount < line.debit_amount THEN 1 ELSE 0 END) AS back,
+        SUM(CASE WHEN line.credit_amount > line.debit_amount THEN 1 ELSE 0 END) AS sold`,
       from: 'transaction_lines',
-      where: `${prefixCondition('line.account_id', [account])} AND line.credit_amount < 0`,
-      groupBy: 'line.account_id',
+      where: prefixCondition('line.account_id', [account]),
+      groupBy: 'ABS(line.credit_amount - line.debit_amount)',
     })) {
-      sum += sumOf(lines, 'inRed');
+      for (const { amount, back, sold } of alike) {
+        const known = lines.get(round2(amount));
+        lines.set(round2(amount), { back: (known?.back ?? 0) + back, sold: (known?.sold ?? 0) + sold });
+      }
+    }
+    const all = await books.turnover.of(account);
+    const lasting = await books.turnoverWithoutClosing.of(account);
+    // Some programs close in red, too.
+    let sum = lasting.debit - all.debit + Math.min(0, all.credit - lasting.credit);
+    for (const [amount, { back, sold }] of lines) {
+      const writtenAgain = Math.min(back, Math.max(0, sold - back));
+      sum += amount * (back - writtenAgain);
     }
     return sum;
   };

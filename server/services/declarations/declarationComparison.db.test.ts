@@ -266,18 +266,35 @@ describe('a till that sells at two rates', () => {
     expect(await told({ 9: [-1100, -231], 10: [3000, 330] }, file)).toContain('9/2');
   });
 
-  test('gives nothing back by discounts, nor by closing its accounts in red: a sale that nobody declared is told', async () => {
+  const inInvoice = [debit('4111', 6050), credit('704', 5000), credit('4427', 1050)];
+  test.each([
+    ['accounts that are closed in red', [credit('707', -3200), credit('121', 3200)]],
+    ['VAT that is settled in red', [credit('4427', -372), credit('4423', 372)]],
+    ['discounts', [debit('709', 1500), credit('4111', 1500)]],
+    [
+      'an invoice that is reversed in red and written again',
+      [...[debit('4111', -6050), credit('704', -5000), credit('4427', -1050)], ...inInvoice],
+    ],
+    [
+      'an invoice that is reversed on the other side and written again',
+      [...[credit('4111', 6050), debit('704', 5000), debit('4427', 1050)], ...inInvoice],
+    ],
+  ])('is given nothing back by %s: a sale that nobody declared is told', async (_name, entry) => {
     const file = emptyBooks({ start_date: '2025-10-01' });
     file.post([
       ...[debit('5311', 3572), credit('707', 200), credit('707', 3000)],
       ...[credit('4427', 42), credit('4427', 330)],
     ]);
-    file.post([credit('707', -3200), credit('121', 3200)]);
-    file.post([credit('4427', -372), credit('4423', 372)]);
-    file.post([debit('709', 1500), credit('4111', 1500)]);
-    const lines = [{ account_id: '704', amount: 1000, tax_code: '310344', tax_amount: 210 }];
-    file.sale({ customer: 'Ana SRL', lines, entry: [] });
-    expect(await told({ 9: [200, 42], 10: [3000, 330] }, file)).toContain('9/2');
+    const sale = { account_id: '704', tax_code: '310344' };
+    file.sale({
+      customer: 'Bob SRL',
+      lines: [{ ...sale, amount: 5000, tax_amount: 1050 }],
+      entry: inInvoice,
+    });
+    file.post(entry);
+    expect(await told({ 9: [5200, 1092], 10: [3000, 330] }, file)).toEqual([]);
+    file.sale({ customer: 'Ana SRL', lines: [{ ...sale, amount: 1000, tax_amount: 210 }], entry: [] });
+    expect(await told({ 9: [5200, 1092], 10: [3000, 330] }, file)).toContain('9/2');
   });
 
   test('hears which rows its VAT without a code explains, and how much it is where it does not', async () => {
