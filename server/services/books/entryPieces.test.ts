@@ -52,6 +52,11 @@ test.each<[string, string[], string[][]]>([
     ['1 sale: 10 -10', '1 sale: 5 -5', '1 fuel: 4', '1 fuel: -4', '1 sale: 7 -7', '1 sale: 6 -6'],
     [['1 sale: 10 -10'], ['1 sale: 5 -5'], ['1 fuel: 4', '1 fuel: -4'], ['1 sale: 7 -7'], ['1 sale: 6 -6']],
   ],
+  [
+    'all notes of a day may have one id',
+    ['1 note: 10 -10', '1 note: 5 -5', '2 note: 3 -3', '2 note: 4 -4'],
+    [['1 note: 10 -10'], ['1 note: 5 -5'], ['2 note: 3 -3'], ['2 note: 4 -4']],
+  ],
   ['even ones without an id stay apart', [': 3 -3', ': 2 -2'], [[': 3 -3'], [': 2 -2']]],
   [
     'what stays uneven is an entry by itself',

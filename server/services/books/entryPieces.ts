@@ -18,7 +18,7 @@ export interface Piece {
  * Some programs write a long entry in several pieces, or each of its lines by itself. What has one id, journal and day and is
  * uneven by itself, but even together, is one entry. So is what is posted in pairs, each of them even, where they follow each
  * other in pieces or under one description, and what stands before and behind them has another id: there are programs that
- * give all entries the same one.
+ * give all entries the same one. Where none is in pieces they stay apart: others give one id to all notes of a day.
  */
 export class EntryPieces<One extends Piece> {
   private readonly waiting = new Map<string, { pieces: One[]; net: number }>();
@@ -86,7 +86,8 @@ export class EntryPieces<One extends Piece> {
     if (name === undefined) return;
     // One that is even by itself may stand among others that are not.
     const whole = () => this.latest.flat().sort((one, other) => one.place - other.place);
-    for (const pieces of name === next ? this.latest : [whole()]) this.found(pieces);
+    const isOne = name !== next && this.latest.some(({ length }) => length > 1);
+    for (const pieces of isOne ? [whole()] : this.latest) this.found(pieces);
     this.earlier = name;
     this.latest = [];
     this.latestLines = 0;
