@@ -1,4 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { romanianDate } from '../../../contract/calendar.ts';
 import type {
@@ -13,6 +15,7 @@ import { firmNamed, firms } from '../../../test/fixtures/firms.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { startAnaf, type AnafFirm } from '../../../test/peers/anaf.ts';
 import { startVies } from '../../../test/peers/vies.ts';
+import { testFolder } from '../../../test/setup/environment.ts';
 import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
@@ -25,7 +28,7 @@ import { settings } from '../../config/settings.ts';
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
 import { deleteDeclaration } from '../../services/declarations/declarationParser.ts';
 import { verifyDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
-import { processCompanion, verifyWithin } from '../../services/intake/companions.ts';
+import { processCompanion, storeCompanion, verifyWithin } from '../../services/intake/companions.ts';
 import { checkSuppliers } from '../../services/registries/anafApi.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
@@ -407,6 +410,32 @@ it('the log is silent of a declaration that goes while it is checked, and names 
   );
   expect(logged.mock.calls).toEqual([['[Declaration]', id, 'away']]);
   for (const file of [filePath, path]) rmSync(file);
+});
+
+it.each([
+  ['before it stands', ['older.xml'], () => Promise.reject(new Error('cut'))],
+  ['as it begins to stand', ['newer.xml'], (store: () => Promise<unknown>) => store()],
+])('one D394 stays where the connection breaks %s', async (_case, left, first) => {
+  const db = getDatabase();
+  const userId = await createUser(db);
+  const path = join(testFolder, `${randomUUID()}.xml`);
+  writeFileSync(path, d394());
+  const store = async (name: string, time: string) =>
+    storeCompanion({ ...(await classifyDeclaration(path, name)), tip: 'D394', path }, 'D394', {
+      userId,
+      time,
+    });
+  await store('older.xml', '2025-04-01');
+  const transaction = db.runTransaction.bind(db);
+  vi.spyOn(db, 'runTransaction').mockImplementationOnce(async (work) => {
+    await first(() => transaction(work));
+    throw new Error('cut');
+  });
+  await expect(store('newer.xml', '2025-04-02')).rejects.toThrow('cut');
+  const standing = "SELECT filename FROM d394_imports WHERE user_id = ? AND status = 'imported'";
+  expect((await db.all<{ filename: string }>(standing, [userId])).map(({ filename }) => filename)).toEqual(
+    left,
+  );
 });
 
 describe('the partners of a D390', () => {

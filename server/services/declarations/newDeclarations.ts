@@ -88,10 +88,20 @@ export async function ofSamePeriod(
 
 /** From its mark on a declaration has gone for everybody: where its rows stay for now, no upload has failed. */
 export async function deleteSurely(...declarations: number[]): Promise<void> {
-  for (const id of declarations) {
-    await deleteDeclaration(id).catch((error: unknown) => {
-      console.error('[Declaration]', id, messageOf(error));
-      tryLater(`declaration ${id}`, () => deleteDeclaration(id));
-    });
-  }
+  for (const id of declarations) await surely(id, () => deleteDeclaration(id));
+}
+
+/** One that stands has taken the older one's place, though the connection may have broken before it said so. */
+export function deleteUnlessStanding(declarationId: number): Promise<void> {
+  return surely(declarationId, async () => {
+    const standing = "SELECT id FROM d394_imports WHERE id = ? AND status = 'imported'";
+    if (!(await getDatabase().get(standing, [declarationId]))) await deleteDeclaration(declarationId);
+  });
+}
+
+async function surely(declarationId: number, deletion: () => Promise<void>): Promise<void> {
+  await deletion().catch((error: unknown) => {
+    console.error('[Declaration]', declarationId, messageOf(error));
+    tryLater(`declaration ${declarationId}`, deletion);
+  });
 }

@@ -10,7 +10,12 @@ import { comparisonsOf, storeComparison } from '../declarations/storedComparison
 import { readD300Xml } from '../declarations/d300Parser.ts';
 import type { ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
 import { atWorkOn } from '../declarations/declarationsAtWork.ts';
-import { deleteSurely, storeInPlace, withAuditFile } from '../declarations/newDeclarations.ts';
+import {
+  deleteSurely,
+  deleteUnlessStanding,
+  storeInPlace,
+  withAuditFile,
+} from '../declarations/newDeclarations.ts';
 import { verifyDeclaration } from '../declarations/uploadedDeclarations.ts';
 
 /** A declaration that came with an audit file, and where its file lies. */
@@ -80,7 +85,7 @@ export async function storeCompanion(
   };
   const file = { userId, path, name, type, time, onStored: hear };
   const { replaced } = await storeInPlace(file, withAuditFile).catch(async (error: unknown) => {
-    if (id > 0) await deleteSurely(id);
+    if (id > 0) await deleteUnlessStanding(id);
     throw error;
   });
   await atWorkOn(id, () => deleteSurely(...replaced));
