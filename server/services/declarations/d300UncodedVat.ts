@@ -43,7 +43,13 @@ export async function withVatOfAccounts(
   uncertain: readonly Amounts[],
   month: string,
 ): Promise<ComparedRow[]> {
-  const uncoded = await vatWithoutCode(books, amounts, uncertain);
+  const isLower = rows.some(
+    ({ element, difference }) => sideOf(element) === 'collected' && difference.vat < 0,
+  );
+  const [uncoded, givenBack] = await Promise.all([
+    vatWithoutCode(books, amounts, uncertain),
+    isLower ? givenBackToCustomers(books) : nothing,
+  ]);
   const explained = new Map<ComparedRow, ComparisonCheck[]>();
   for (const side of ['collected', 'deductible'] as const) {
     const ofSide = rows.filter(({ element }) => sideOf(element) === side);
@@ -52,11 +58,12 @@ export async function withVatOfAccounts(
       side === 'collected'
         ? [sumOf(uncertain, 'vat'), 'codurile fără rând sigur']
         : [await halfOfCars(books), 'jumătatea nededusă a TVA de la autoturisme'];
-    const givenBack =
-      side === 'collected' && ofSide.some(({ difference }) => difference.vat < 0)
-        ? await givenBackToCustomers(books)
-        : nothing;
-    const account = { side, vat: uncoded[side], besides, givenBack };
+    const account = {
+      side,
+      vat: uncoded[side],
+      besides,
+      givenBack: side === 'collected' ? givenBack : nothing,
+    };
     for (const [row, checks] of withReasons(ofSide, account, month)) {
       explained.set(row, checks);
     }
@@ -71,32 +78,39 @@ const nothing: Amounts = { base: 0, vat: 0 };
  * and written again does not count, nor what closes the accounts.
  */
 async function givenBackToCustomers(books: Books): Promise<Amounts> {
-  const takenBack = async (account: string) => {
-    const lines = new Map<number, { back: number; sold: number }>();
-    for await (const alike of books.slices<{ amount: number; back: number; sold: number }>({
-      select: `ABS(line.credit_amount - line.debit_amount) AS amount,
-        SUM(CASE WHEN line.credit_amount < line.debit_amount THEN 1 ELSE 0 END) AS back,
-        SUM(CASE WHEN line.credit_amount > line.debit_amount THEN 1 ELSE 0 END) AS sold`,
+  const linesOf = async (account: string, isOfSide: string) => {
+    const counts = new Map<number, number>();
+    for await (const alike of books.slices<{ amount: number; count: number }>({
+      select: 'ABS(line.credit_amount - line.debit_amount) AS amount, COUNT(*) AS count',
       from: 'transaction_lines',
-      where: prefixCondition('line.account_id', [account]),
+      where: `${prefixCondition('line.account_id', [account])} AND ${isOfSide}`,
       groupBy: 'ABS(line.credit_amount - line.debit_amount)',
     })) {
-      for (const { amount, back, sold } of alike) {
-        const known = lines.get(round2(amount));
-        lines.set(round2(amount), { back: (known?.back ?? 0) + back, sold: (known?.sold ?? 0) + sold });
+      for (const { amount, count } of alike) {
+        counts.set(round2(amount), (counts.get(round2(amount)) ?? 0) + count);
       }
     }
+    return counts;
+  };
+  const takenBack = async (account: string) => {
     const all = await books.turnover.of(account);
     const lasting = await books.turnoverWithoutClosing.of(account);
     // Some programs close in red, too.
-    let sum = lasting.debit - all.debit + Math.min(0, all.credit - lasting.credit);
-    for (const [amount, { back, sold }] of lines) {
-      const writtenAgain = Math.min(back, Math.max(0, sold - back));
-      sum += amount * (back - writtenAgain);
+    const closed = all.debit - lasting.debit + Math.max(0, lasting.credit - all.credit);
+    const back = await linesOf(account, 'line.credit_amount < line.debit_amount');
+    let sum = -closed;
+    for (const [amount, count] of back) sum += amount * count;
+    if (sum < 1) return 0;
+    const sold = await linesOf(account, 'line.credit_amount > line.debit_amount');
+    for (const [amount, count] of back) {
+      const writtenAgain = Math.min(count, Math.max(0, (sold.get(amount) ?? 0) - count));
+      sum -= amount * writtenAgain;
     }
     return sum;
   };
-  const givenBack = { base: await takenBack('70'), vat: await takenBack(vatAccounts.collected) };
+  const vat = await takenBack(vatAccounts.collected);
+  if (vat < 1) return nothing;
+  const givenBack = { base: await takenBack('70'), vat };
   for await (const credited of books.sales.slices<Amounts>({
     select: 'SUM(line.base) AS base, SUM(line.vat) AS vat',
     groupBy: 'line.invoice_id',
