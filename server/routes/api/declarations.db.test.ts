@@ -27,6 +27,7 @@ import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
 import { deleteDeclaration } from '../../services/declarations/declarationParser.ts';
+import { deleteUnlessStanding } from '../../services/declarations/newDeclarations.ts';
 import { verifyDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
 import { processCompanion, storeCompanion, verifyWithin } from '../../services/intake/companions.ts';
 import { checkSuppliers } from '../../services/registries/anafApi.ts';
@@ -436,6 +437,16 @@ it.each([
   expect((await db.all<{ filename: string }>(standing, [userId])).map(({ filename }) => filename)).toEqual(
     left,
   );
+
+  // What could not be deleted at once is tried later, when it may have been checked.
+  await db.run("UPDATE d394_imports SET status = 'verified' WHERE user_id = ? AND status = 'imported'", [
+    userId,
+  ]);
+  const verified = "SELECT id FROM d394_imports WHERE user_id = ? AND status = 'verified'";
+  const kept = await db.get<{ id: number }>(verified, [userId]);
+  await deleteUnlessStanding(kept?.id ?? 0);
+  expect(await db.get(verified, [userId])).toEqual(kept);
+  expect(kept).not.toBeNull();
 });
 
 describe('the partners of a D390', () => {

@@ -1,13 +1,13 @@
 import type { PublicRecordRoutes } from '../../../contract/publicRegistries.ts';
 import type { Download } from '../../../contract/replies.ts';
 import { isUnset } from '../../base/outside/httpClient.ts';
+import { noteFailure } from '../../base/outside/outsideService.ts';
 import { COUNTRIES, searchCompanies } from '../../services/registries/euRegistries.ts';
 import { publicationsOf } from '../../services/registries/moIndex.ts';
 import { fetchPageImage } from '../../services/registries/moPiv.ts';
 import { PortalUnavailable, portalHost, searchDosare } from '../../services/registries/portalJust.ts';
 import { checkVatSingle } from '../../services/registries/viesApi.ts';
 import { generateViesPdf } from '../../services/registries/viesPdf.ts';
-import { noteFailure } from '../../base/outside/outsideService.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';

@@ -94,8 +94,9 @@ export async function deleteSurely(...declarations: number[]): Promise<void> {
 /** One that stands has taken the older one's place, though the connection may have broken before it said so. */
 export function deleteUnlessStanding(declarationId: number): Promise<void> {
   return surely(declarationId, async () => {
-    const standing = "SELECT id FROM d394_imports WHERE id = ? AND status = 'imported'";
-    if (!(await getDatabase().get(standing, [declarationId]))) await deleteDeclaration(declarationId);
+    // A later try may find that it has been checked by now.
+    const unread = "SELECT id FROM d394_imports WHERE id = ? AND status IN ('processing', 'deletion')";
+    if (await getDatabase().get(unread, [declarationId])) await deleteDeclaration(declarationId);
   });
 }
 
