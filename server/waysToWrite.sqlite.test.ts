@@ -180,6 +180,7 @@ const untold: Record<string, RegExp> = {
     /total_journal_entries|nr_note_contabile|toate echilibrate|heatmap.*count|cash-flow.*count/,
   // With a line off the balance sheet a piece may be even by chance: it is an entry by itself then.
   'entries in two pieces': ofWholeDays,
+  'each pair an entry of its own under one id': ofWholeDays,
   'the notes of a day as one entry': ofWholeDays,
   'all notes of a day as one entry, whatever their journal': ofWholeDays,
   'the notes of a day as one entry, which no invoice names': ofWholeDays,
