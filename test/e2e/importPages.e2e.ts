@@ -271,7 +271,9 @@ test('invoices of one number stay apart; a list that fails says so and comes whe
     await dialog.getByRole('row', { name: `Total ${amount}` }).waitFor();
     expect(await dialog.getByRole('row').count()).toBe(3);
     if (supplier === 'Hârtie & Co') await lookAt(page, 'factura');
-    await page.keyboard.press('Escape');
+    await page.keyboard.press('Tab');
+    await dialog.getByRole('button', { name: 'Închide' }).and(page.locator(':focus')).press('Enter');
+    await dialog.waitFor({ state: 'hidden' });
   }
 
   await page.getByRole('tab', { name: 'Plăți (-)' }).click();

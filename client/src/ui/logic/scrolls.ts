@@ -1,12 +1,14 @@
 import { onScopeDispose, ref, watchPostEffect, type Ref, type ShallowRef } from 'vue';
 
-/** Whether a box has more than it shows: only then must the keyboard reach it. */
+/** Whether a box has more than it shows. */
+export const hasMore = (box: HTMLElement) =>
+  box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight;
+
+/** The same at any time: only then must the keyboard reach it. */
 export function useScrolls(box: Readonly<ShallowRef<HTMLElement | null>>): Ref<boolean> {
   const scrolls = ref(false);
   const sizes = new ResizeObserver(() => {
-    const { value } = box;
-    if (value)
-      scrolls.value = value.scrollWidth > value.clientWidth || value.scrollHeight > value.clientHeight;
+    if (box.value) scrolls.value = hasMore(box.value);
   });
   const observeParts = () => {
     sizes.disconnect();
