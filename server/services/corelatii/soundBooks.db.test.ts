@@ -686,6 +686,14 @@ describe('a sound case is no finding, its wrong twin is one', () => {
     },
     {
       rule: 'CNT-013',
+      name: 'what has come in is worth its lei, whatever the difference of exchange',
+      sound: (file) =>
+        file.post([...movedEuro('5124', '4111', 15_000, 5), debit('665', 6000), credit('4111', 6000)]),
+      wrong: (file) =>
+        file.post([debit('5124', 21_000, euro(3000, 5)), credit('4111', 15_000), credit('765', 6000)]),
+    },
+    {
+      rule: 'CNT-013',
       name: 'a debt was booked at a rate of long ago',
       sound: (file) => debtInEuro(file, 3.6),
       wrong: (file) => debtInEuro(file, 50.512),

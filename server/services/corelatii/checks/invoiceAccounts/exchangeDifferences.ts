@@ -125,9 +125,9 @@ class Entry {
     const parts = [this.whole, ...this.ofPartners.values(), ...this.payments];
     const right = new Set(parts.flatMap((one) => one.rightLines()));
     if (this.payments.filter(({ hasCurrency }) => hasCurrency).length > 1) return right;
-    // Payments that don't follow each other: the amounts tell whose a difference is.
+    // Payments that don't follow each other: the amounts tell which debt a difference is of.
     const isRight = ({ id }: EntryLine) => right.has(id);
-    const { doubtful } = this.whole;
+    const doubtful = this.whole.doubtful.filter(({ account }) => startsWithAny(account, debts));
     for (const line of [...doubtful.filter(isRight), ...doubtful.filter((line) => !isRight(line))]) {
       if (isLikelyRate(line) && this.differences.take(Math.abs(beyondRate(line)))) right.add(line.id);
     }
