@@ -136,7 +136,8 @@ test('a run that fails takes only its own rows along', async () => {
 test('nothing is checked any more once the import is to go', async () => {
   const deletion = deleteImport(importId);
   const late = replaceFindings(importId, eInvoices, async () => findings('eroare'));
-  await expect(late).rejects.toThrow('Import negăsit');
+  const again = checkImport(importId);
+  for (const check of [late, again]) await expect(check).rejects.toThrow('Import negăsit');
   await deletion;
   await expect(checkAgain(importId)).rejects.toThrow('Import negăsit');
 });

@@ -23,6 +23,8 @@ import { expectComparison } from '../efactura/comparisons.ts';
 export function checkImport(importId: number, onProgress?: OnProgress): Promise<Results> {
   return checks.run(importId, () =>
     inTurn(importId, async () => {
+      // Its deletion may have come first.
+      await wholeImport(importId);
       await expectComparison(importId);
       return runAllVerifications(importId, onProgress);
     }),

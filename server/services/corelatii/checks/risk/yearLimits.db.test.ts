@@ -4,6 +4,7 @@ import { asRow, resultsOf } from '../../../../../test/fixtures/checkResults.ts';
 import { createUser, importFixture } from '../../../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../../../config/database.ts';
 import { migrate } from '../../../../migrate/index.ts';
+import { markDeleted } from '../../../intake/importDeletion.ts';
 import { verifyCheltuieliDeductibilitateLimitata } from './deductibility.ts';
 
 beforeAll(migrate);
@@ -46,6 +47,13 @@ test.each<[name: string, sales: Record<number, number>, says: RegExp, spentIn?: 
   ],
 ])('CDL-001 of %s', async (_name, sales, says, spentIn) => {
   expect(await protocolAfter(sales, spentIn)).toMatch(says);
+});
+
+test('an import whose place another one takes meanwhile is refused as one that has gone', async () => {
+  const { importId } = await importFixture(getDatabase(), emptyBooks());
+  await markDeleted(getDatabase(), importId);
+  const check = resultsOf({ check: verifyCheltuieliDeductibilitateLimitata }, importId);
+  await expect(check).rejects.toMatchObject({ status: 404 });
 });
 
 function monthsOf(sold: number): Record<number, number> {

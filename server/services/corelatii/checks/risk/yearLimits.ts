@@ -1,5 +1,5 @@
 import { sumOf } from '../../../../utils/money.ts';
-import { findImport } from '../../../books/views/record.ts';
+import { importRecord } from '../../../books/views/record.ts';
 import { figuresOfPeriods, yearSoFar, type Run } from '../shared.ts';
 import type { Period } from '../figures.ts';
 
@@ -8,9 +8,8 @@ type Limited = (typeof limited)[number];
 
 /** What the limits of a year are held against: all since January, or the file alone where a month is missing. */
 export async function yearTurnover({ importId }: Run, { lastMonth }: Period) {
-  const file = await findImport(importId);
-  if (!file) throw new Error('Importul nu mai există');
-  const { periods, isWhole } = await yearSoFar(file);
+  // Another upload may take its place while it is checked again.
+  const { periods, isWhole } = await yearSoFar(await importRecord(importId));
   const figures = await figuresOfPeriods(periods, { turnover: limited });
   const moved = (side: 'debit' | 'credit', accounts: Limited[], among = figures) =>
     sumOf(
