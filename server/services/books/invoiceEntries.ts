@@ -147,29 +147,35 @@ async function entriesNaming(importId: number, invoices: Invoice[]): Promise<Map
   return found;
 }
 
-/** Entries of money, or of VAT that waited for it, and of nothing that was traded. */
+/** Entries of money and of nothing that was traded, and those that only move VAT which waited for it. */
 async function settlements(importId: number): Promise<Set<number>> {
-  const found = new Set<number>();
+  const touched = new Set<number>();
   for await (const rows of slices<{ entry: number }>(importId, {
     select: 'DISTINCT line.tranzactie_id AS entry',
     from: 'transaction_lines',
     where: `${prefixCondition('line.account_id', ['5', '4428'])} AND line.tranzactie_id IS NOT NULL`,
     groupBy: 'line.tranzactie_id',
   })) {
-    for (const { entry } of rows) found.add(entry);
+    for (const { entry } of rows) touched.add(entry);
   }
-  for (const ids of slicesOf([...found], 500)) {
-    const traded = await getDatabase().all<{ entry: number }>(
-      `SELECT DISTINCT tranzactie_id AS entry FROM transaction_lines
-       WHERE tranzactie_id IN (${placeholders(ids)}) AND NOT ${isSettled}`,
+  const found = new Set<number>();
+  for (const ids of slicesOf([...touched], 500)) {
+    // "4111 = 4428" is the VAT of a sale, which some programs post as an entry of its own.
+    const settling = await getDatabase().all<{ entry: number }>(
+      `SELECT tranzactie_id AS entry FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(ids)})
+       GROUP BY tranzactie_id
+       HAVING MIN(${isVat}) = 1 OR (MAX(${isMoney}) = 1 AND MIN(${isSettled}) = 1)`,
       ids,
     );
-    for (const { entry } of traded) found.delete(entry);
+    for (const { entry } of settling) found.add(entry);
     await turnOfEventLoop();
   }
   return found;
 }
 
+const isMoney = prefixCondition('account_id', ['5']);
+const isVat = prefixCondition('account_id', ['442']);
 /** Money, what partners owe and are owed, VAT, the bank's fee and what the rate of exchange did. */
 const isSettled = prefixCondition('account_id', [
   '5',

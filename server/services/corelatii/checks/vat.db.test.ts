@@ -8,6 +8,7 @@ import {
   type AuditFile,
 } from '../../../../test/fixtures/auditFile.ts';
 import { rowsOf } from '../../../../test/fixtures/checkResults.ts';
+import { waysToWrite } from '../../../../test/fixtures/waysToWrite.ts';
 import { migrate } from '../../../migrate/index.ts';
 import { fmtNum } from '../../../utils/money.ts';
 import { verifyTVA, verifyTVANeplatit } from './vat.ts';
@@ -89,6 +90,15 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
       plant(file) {
         sell(file, 100);
         postedVat(file).account_id = '4428';
+      },
+      gives: allClear(19),
+    },
+    {
+      name: 'the same where each pair is an entry of its own under one id',
+      plant(file) {
+        sell(file, 100);
+        postedVat(file).account_id = '4428';
+        waysToWrite['each pair an entry of its own under one id']?.(file);
       },
       gives: allClear(19),
     },
