@@ -382,6 +382,28 @@ function invoiceDelivered(file: AuditFile, due: number, inItsEntry: boolean): vo
   file.post([debit('4428', due), credit('4427', due)], inItsEntry ? { transaction_id, customer_id } : {});
 }
 
+/** One entry of a day: a sale with 19 lei of VAT, goods that come back to the till, and other notes. */
+function saleOfDay(file: AuditFile, account: string, ...notes: Parameters<AuditFile['post']>[0]) {
+  const sale = [debit('4111', 119), credit('704', 100), credit(account, 19)];
+  const givenBack = [debit('5311', -59.5), credit('707', -50), credit('4427', -9.5)];
+  const entry = [...sale, ...givenBack, ...notes];
+  return file.sale({ customer: 'Atelier Nord SRL', lines: [{ account_id: '704', amount: 100 }], entry });
+}
+
+/** The same, with a credit note for it and another sale. */
+function creditedSaleOfDay(file: AuditFile): void {
+  const notes = [-100, 200].flatMap((amount) => [
+    debit('4111', amount * 1.19),
+    credit('704', amount),
+    credit('4427', amount * 0.19),
+  ]);
+  const { transaction_id } = saleOfDay(file, '4427', ...notes);
+  for (const amount of [-100, 200]) {
+    const lines = [{ account_id: '704', amount }];
+    file.sale({ customer: 'Atelier Nord SRL', lines, entry: [], transaction_id });
+  }
+}
+
 /** Toys for a person in Germany, with German VAT if the code says so. */
 function sellAbroad(file: AuditFile, vat: ReturnType<typeof credit>, tax_code = '310340'): void {
   list(file, tax_code, tax_code === '310309' ? 19 : 0);
@@ -811,6 +833,24 @@ describe('a sound case is no finding, its wrong twin is one', () => {
         file.post([...entry]);
       },
     })),
+    ...(
+      [
+        ['posted anew', '4427', [credit('4427', -19), credit('4427', 19)]],
+        ['settled with the month', '4427', [debit('4427', 19), credit('4423', 19)]],
+        ['that of goods too', '4428', [debit('378', 100), debit('4428', 19), credit('371', 119)]],
+      ] as const
+    ).map(([what, account, notes]) => ({
+      rule: 'TVA-002',
+      name: `one entry holds a day, and the VAT of its sale is ${what}`,
+      sound: (file: AuditFile) => saleOfDay(file, account, ...notes),
+      wrong: (file: AuditFile) => saleOfDay(file, account, debit('4111', -19), credit(account, -19)),
+    })),
+    {
+      rule: 'TVA-002',
+      name: 'one entry holds a day, and a credit note takes its sale back',
+      sound: creditedSaleOfDay,
+      wrong: (file) => saleOfDay(file, '4427', debit('4427', 19), credit('4111', 19)),
+    },
     {
       rule: 'ANAF-008',
       name: 'German VAT stands under the code of the one-stop scheme',

@@ -286,27 +286,32 @@ async function groupsWith(
 
 /** Those of the groups in which each invoice finds its VAT on lines of its own, as one or by tax code. */
 async function holdingOwnVat(
-  { db, books }: Run,
+  run: Run,
   entries: number[],
   wanted: ReadonlySet<number>,
   { groupOf, ofInvoices }: { groupOf: (entry: number) => number; ofInvoices: ReadonlyMap<number, number> },
 ): Promise<ReadonlySet<number>> {
   const found = new Set(wanted);
   if (wanted.size === 0) return found;
-  const posted = new Map(Array.from(wanted, (group) => [group, new AmountsLeft()]));
-  for (const part of slicesOf(
-    entries.filter((entry) => wanted.has(groupOf(entry))),
-    500,
-  )) {
-    const lines = await db.all<{ entry: number; vat: number }>(
-      `SELECT tranzactie_id AS entry, credit_amount - debit_amount AS vat FROM transaction_lines
+  const ofWanted = entries.filter((entry) => wanted.has(groupOf(entry)));
+  const takenBack = await vatTakenBack(run, ofWanted, groupOf);
+  const undone: { group: number; vat: number }[] = [];
+  const posted = new Map<number, AmountsLeft>();
+  for (const part of slicesOf(ofWanted, 500)) {
+    const lines = await run.db.all<VatLine>(
+      `SELECT ${vatLine} FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(part)}) AND (${collected} OR ${deferred})`,
       part,
     );
-    for (const { entry, vat } of lines) posted.get(groupOf(entry))?.add(vat);
+    for (const line of lines) {
+      const { entry, vat } = line;
+      const group = groupOf(entry);
+      amountsOf(posted, group).add(vat);
+      if (vat > 0 && takenBack.get(placeOf(group, line))?.take(vat)) undone.push({ group, vat });
+    }
   }
   const invoices = new Map<number, number[]>();
-  for await (const sums of books.sales.slices<{ invoice: number; vat: number }>({
+  for await (const sums of run.books.sales.slices<{ invoice: number; vat: number }>({
     select: 'line.invoice_id AS invoice, line.tax_code, SUM(line.vat) AS vat',
     groupBy: 'line.invoice_id, line.tax_code',
   })) {
@@ -314,14 +319,72 @@ async function holdingOwnVat(
       if (round2(vat) !== 0 && wanted.has(ofInvoices.get(invoice) ?? 0)) addTo(invoices, invoice, vat);
     }
   }
+  const credited = new Map<number, AmountsLeft>();
+  for (const [invoice, byCode] of invoices) {
+    for (const vat of new Set([totalOf(byCode), ...byCode])) {
+      if (vat < 0) amountsOf(credited, ofInvoices.get(invoice) ?? 0).add(-vat);
+    }
+  }
+  // What is taken back without a credit note posts no invoice.
+  for (const { group, vat } of undone) if (!credited.get(group)?.take(vat)) posted.get(group)?.take(vat);
   for (const [invoice, byCode] of invoices) {
     const group = ofInvoices.get(invoice) ?? 0;
     const left = posted.get(group);
-    const total = byCode.reduce((sum, vat) => sum + vat, 0);
-    if (!left?.take(total) && !byCode.every((vat) => left?.take(vat))) found.delete(group);
+    if (!left?.take(totalOf(byCode)) && !byCode.every((vat) => left?.take(vat))) found.delete(group);
   }
   return found;
 }
+
+/** What lines take back of sales, in red or on the other side, by their place. */
+async function vatTakenBack(
+  run: Run,
+  entries: number[],
+  groupOf: (entry: number) => number,
+): Promise<ReadonlyMap<string, AmountsLeft>> {
+  const settling = await groupsWith(run, entries, groupOf, settlesVat);
+  const releasing = await groupsWith(run, entries, groupOf, releasesVat);
+  const found = new Map<string, AmountsLeft>();
+  for (const part of slicesOf(entries, 500)) {
+    const lines = await run.db.all<VatLine & { debited: number }>(
+      `SELECT ${vatLine}, debit_amount AS debited FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(part)}) AND (${collected} OR ${deferred})
+         AND credit_amount < debit_amount`,
+      part,
+    );
+    for (const line of lines) {
+      const group = groupOf(line.entry);
+      const isOther = line.account.startsWith('4428')
+        ? releasing.has(group)
+        : line.debited > 0 && settling.has(group);
+      if (!isOther) amountsOf(found, placeOf(group, line)).add(-line.vat);
+    }
+  }
+  return found;
+}
+
+/** Goods that leave a shop, and deliveries that are invoiced at last, debit 4428 with their VAT. */
+const releasesVat = prefixCondition('account_id', ['378', '418']);
+
+interface VatLine {
+  entry: number;
+  account: string;
+  customer: string | null;
+  vat: number;
+}
+
+const vatLine = `tranzactie_id AS entry, account_id AS account, customer_id AS customer,
+  credit_amount - debit_amount AS vat`;
+
+/** Only a line on the same account and for the same customer takes back what another one posts. */
+const placeOf = (group: number, { account, customer }: VatLine) => [group, account, customer].join(' ');
+
+function amountsOf<Key>(known: Map<Key, AmountsLeft>, key: Key): AmountsLeft {
+  const amounts = known.get(key) ?? new AmountsLeft();
+  known.set(key, amounts);
+  return amounts;
+}
+
+const totalOf = (amounts: number[]) => amounts.reduce((sum, amount) => sum + amount, 0);
 
 /**
  * What the entries of each group post, and those that do; the groups that invoice what waited for it, and the VAT that
