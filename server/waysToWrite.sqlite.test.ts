@@ -176,6 +176,7 @@ const untold: Record<string, RegExp> = {
   'partners without a balance left out':
     /-raport\.|Verificat pe|(name|regula|detalii|denP|denO|nume|partener|furnizor|client)"?: /,
   'entries numbered by day': /tranzacții - toate echilibrate/,
+  'each line by itself under the id of its day': /tranzacții - toate echilibrate/,
   'entries reversed in red and written again':
     /total_journal_entries|nr_note_contabile|toate echilibrate|heatmap.*count|cash-flow.*count/,
   // With a line off the balance sheet a piece may be even by chance: it is an entry by itself then.

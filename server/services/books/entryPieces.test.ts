@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import { EntryPieces } from './entryPieces.ts';
 
-/** A piece is "id description: net net", each on an account of its own; "off8" stands off the balance sheet. */
+/**
+ * A piece is "id description partner: net net", each on an account of its own; "off8" stands off the balance sheet. The letters
+ * of an id are those of its journal.
+ */
 function entriesOf(...pieces: string[]): string[][] {
   const found: string[][] = [];
   const entries = new EntryPieces<ReturnType<typeof pieceOf>>((parts) =>
@@ -14,13 +17,24 @@ function entriesOf(...pieces: string[]): string[][] {
 
 function pieceOf(text: string, place: number) {
   const [head = '', nets = ''] = text.split(': ');
-  const [name = '', about = ''] = head.split(' ');
+  const [name = '', description = '', ...partners] = head.split(' ');
+  const journal = name.replace(/\d+/, '');
   const lines = nets.split(' ').map((written) => {
     const net = Number(written.replace('off', ''));
     const account = written.startsWith('off') ? '8033' : '401';
     return { account, debit: Math.max(net, 0), credit: Math.max(-net, 0) };
   });
-  return { text, place, journal: 'J', name, date: '2025-03-01', about, lines };
+  return {
+    text,
+    place,
+    journal,
+    name,
+    date: '2025-03-01',
+    description,
+    partners,
+    partnersOfLines: [],
+    lines,
+  };
 }
 
 test.each<[string, string[], string[][]]>([
@@ -57,6 +71,51 @@ test.each<[string, string[], string[][]]>([
     ['1 note: 10 -10', '1 note: 5 -5', '2 note: 3 -3', '2 note: 4 -4'],
     [['1 note: 10 -10'], ['1 note: 5 -5'], ['2 note: 3 -3'], ['2 note: 4 -4']],
   ],
+  [
+    'lines by themselves under the id of their day are notes by their descriptions',
+    ['7 rent: 10', '7 rent: -10', '7 fuel: 5', '7 fuel: -5', '7 fuel: 1', '7 fuel: -1'],
+    [
+      ['7 rent: 10', '7 rent: -10'],
+      ['7 fuel: 5', '7 fuel: -5', '7 fuel: 1', '7 fuel: -1'],
+    ],
+  ],
+  [
+    'a description that all notes have tells nothing',
+    ['7 note: 10', '7 note: -10', '7 note: 5', '7 note: -5'],
+    [
+      ['7 note: 10', '7 note: -10'],
+      ['7 note: 5', '7 note: -5'],
+    ],
+  ],
+  [
+    'a bank statement has one id, though other journals have one for each entry',
+    ['B7 ana: 10', 'B7 ana: -10', 'B7 dan: 5', 'B7 dan: -5', '1 rent: 3 -3', '2 fuel: 4 -4'],
+    [['B7 ana: 10', 'B7 ana: -10'], ['B7 dan: 5', 'B7 dan: -5'], ['1 rent: 3 -3'], ['2 fuel: 4 -4']],
+  ],
+  [
+    'an entry that is alone on its day is known by the others, where each line has a description of its own',
+    ['B7 rent: 10', 'B7 bank: -10', 'B7 fee: 5', 'B7 bank: -5', '1 rent: 3 -3', '2 fuel: 4 -4'],
+    [['B7 rent: 10', 'B7 bank: -10', 'B7 fee: 5', 'B7 bank: -5'], ['1 rent: 3 -3'], ['2 fuel: 4 -4']],
+  ],
+  [
+    'neither 0 nor the code of a partner is an id',
+    [
+      '0 rent: 10',
+      '0 rent: -10',
+      '0 fuel: 5',
+      '0 fuel: -5',
+      '8 sale 8: 2',
+      '8 sale 8: -2',
+      '8 paid 8: 1',
+      '8 paid 8: -1',
+    ],
+    [
+      ['0 rent: 10', '0 rent: -10'],
+      ['0 fuel: 5', '0 fuel: -5'],
+      ['8 sale 8: 2', '8 sale 8: -2'],
+      ['8 paid 8: 1', '8 paid 8: -1'],
+    ],
+  ],
   ['even ones without an id stay apart', [': 3 -3', ': 2 -2'], [[': 3 -3'], [': 2 -2']]],
   [
     'what stays uneven is an entry by itself',
@@ -75,4 +134,15 @@ test.each<[string, string[], string[][]]>([
   ],
 ])('%s', (_name, pieces, entries) => {
   expect(entriesOf(...pieces)).toEqual(entries);
+});
+
+test('what shows no sign of being one entry is not kept at hand for long', () => {
+  let found = 0;
+  const entries = new EntryPieces<ReturnType<typeof pieceOf>>(() => (found += 1));
+  const notes = ['7 note: 10', '7 note: -10', '7 note: 5', '7 note: -5'];
+  for (let day = 0; day < 5000; day += 1) {
+    for (const [i, text] of notes.entries())
+      entries.add({ ...pieceOf(text, 4 * day + i), date: String(day) });
+  }
+  expect(found).toBeGreaterThan(4500);
 });

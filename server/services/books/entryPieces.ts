@@ -9,16 +9,18 @@ export interface Piece {
   /** The id that the file gives it. */
   name: string;
   date: string | null;
-  /** What else the file says of the entry: its description and partners. */
-  about: string;
+  description: string;
+  /** The codes of those whom it names itself, and of those on its lines. */
+  partners: string[];
+  partnersOfLines: string[];
   lines: JournalLine[];
 }
 
 /**
  * Some programs write a long entry in several pieces, or each of its lines by itself. What has one id, journal and day and is
  * uneven by itself, but even together, is one entry. So is what is posted in pairs, each of them even, where they follow each
- * other in pieces or under one description, and what stands before and behind them has another id: there are programs that
- * give all entries the same one. Where none is in pieces they stay apart: others give one id to all notes of a day.
+ * other in pieces or under one description, and their id is an entry's. Other programs give one to all notes of a day, of a bank
+ * statement or of a partner: there one description makes the pairs an entry. Where none is in pieces they stay apart.
  */
 export class EntryPieces<One extends Piece> {
   private readonly waiting = new Map<string, { pieces: One[]; net: number }>();
@@ -26,8 +28,10 @@ export class EntryPieces<One extends Piece> {
   /** What came out even last, each by itself: what follows may go on with it. */
   private latest: One[][] = [];
   private latestLines = 0;
-  /** The id of what came before. */
-  private earlier = '';
+  /** The first waits for a sign that it is one entry, the others for their turn: they keep the order of the file. */
+  private readonly held = new Set<Run<One>>();
+  private heldLines = 0;
+  private readonly signs = new EntrySigns();
   private readonly found: (pieces: One[]) => void;
 
   /** `found` hears of each entry once it is whole. */
@@ -62,35 +66,49 @@ export class EntryPieces<One extends Piece> {
   /** Nothing more comes: what is still uneven is an entry by itself. */
   end(): void {
     this.endLatest();
+    this.handOn(0);
     for (const [key, { pieces }] of this.waiting) this.giveUp(key, pieces);
   }
 
   /** The last entry may have come out even before its end. */
   private goOn(pieces: One[]): void {
+    this.signs.learnFrom(pieces);
     const [before, next] = [this.latest[0]?.[0], pieces[0]];
-    const isCutUp = pieces.length > 1 && (this.latest.at(-1)?.length ?? 0) > 1;
+    const areCutUp = pieces.length > 1 && (this.latest.at(-1)?.length ?? 0) > 1;
     const goesOn =
       before?.name &&
-      before.name !== this.earlier &&
       next &&
       keyOf(before) === keyOf(next) &&
-      (isCutUp || before.about === next.about) &&
-      this.latestLines <= mostLines;
-    if (!goesOn) this.endLatest(next?.name);
+      (areCutUp || aboutOf(before) === aboutOf(next)) &&
+      (this.latestLines <= mostHeld || (this.latestLines <= mostLines && this.signs.nameEntries(pieces)));
+    if (!goesOn) this.endLatest();
     this.latest.push(pieces);
     for (const { lines } of pieces) this.latestLines += lines.length;
+    this.handOn(mostHeld - this.latestLines);
   }
 
-  private endLatest(next = ''): void {
-    const name = this.latest[0]?.[0]?.name;
-    if (name === undefined) return;
-    // One that is even by itself may stand among others that are not.
-    const whole = () => this.latest.flat().sort((one, other) => one.place - other.place);
-    const isOne = name !== next && this.latest.some(({ length }) => length > 1);
-    for (const pieces of isOne ? [whole()] : this.latest) this.found(pieces);
-    this.earlier = name;
+  private endLatest(): void {
+    const [parts, lines] = [this.latest, this.latestLines];
     this.latest = [];
     this.latestLines = 0;
+    if (parts.length === 0) return;
+    const whole = isCutUp(parts) ? inOrder(parts) : undefined;
+    // One that is even by itself may stand among others that are not.
+    const isSure = whole && whole[0] === parts.at(-1)?.[0];
+    this.held.add(isSure ? { parts: [whole], lines } : { parts, lines, whole });
+    this.heldLines += lines;
+  }
+
+  private handOn(most: number): void {
+    for (const run of this.held) {
+      const { parts, lines, whole } = run;
+      const isOne = whole && this.signs.nameEntries(whole);
+      if (whole && !isOne && this.heldLines <= most) break;
+      this.held.delete(run);
+      this.heldLines -= lines;
+      const entries = whole && this.signs.describeEntries() ? byDescription(parts) : parts;
+      for (const pieces of isOne ? [whole] : entries) this.found(pieces);
+    }
   }
 
   /** One that is wrong keeps its id from coming out even: those after it that have the same are still whole. */
@@ -116,10 +134,95 @@ export class EntryPieces<One extends Piece> {
   }
 }
 
+/** What follows each other under one id: several entries, or one that came out even part by part. */
+interface Run<One> {
+  parts: One[][];
+  lines: number;
+  /** All parts, where they may be one entry. */
+  whole?: One[];
+}
+
+/** What a file has shown so far of the ids and descriptions that it gives. */
+class EntrySigns {
+  /** By journal and day, the first. */
+  private readonly ids = new Map<string, string>();
+  /** Those in which some day has two ids: they are those of entries. */
+  private readonly journals = new Set<string | null>();
+  private hasTextsOfLines = false;
+  private hasTextsOfEntries = false;
+  private latest?: Piece;
+
+  learnFrom(entry: Piece[]): void {
+    const [first] = entry;
+    if (!first) return;
+    const { journal, name, date, description } = first;
+    this.hasTextsOfLines ||= entry.some((piece) => piece.description !== description);
+    this.hasTextsOfEntries ||= this.latest?.journal === journal && textOf([this.latest]) !== textOf([first]);
+    this.latest = first;
+    if (this.journals.has(journal) || !hasOwnId(entry)) return;
+    const day = [journal, date?.slice(0, 10)].join('\0');
+    const known = this.ids.get(day) ?? name;
+    if (known !== name) this.journals.add(journal);
+    else if (this.ids.size < mostLines) this.ids.set(day, name);
+  }
+
+  /** A journal with one entry a day cannot show it. Others can, and a bank statement is told by its descriptions. */
+  nameEntries(pieces: Piece[]): boolean {
+    const isShown = this.journals.has(pieces[0]?.journal ?? null);
+    return (isShown || (this.journals.size > 0 && this.hasTextsOfLines)) && hasOwnId(pieces);
+  }
+
+  /** Not where all have the same. */
+  describeEntries(): boolean {
+    return this.hasTextsOfEntries || this.journals.size > 0;
+  }
+}
+
+/** Neither "0" nor the code of a partner is the id of an entry. */
+const hasOwnId = (pieces: Piece[]) =>
+  pieces.every(
+    ({ name, partners, partnersOfLines }) =>
+      !isNothing(name) && !partners.includes(name) && !partnersOfLines.includes(name),
+  );
+
+const isNothing = (code: string) => /^0*$/.test(code);
+
+/** Those that follow each other with one description and the same partners are one entry. */
+function byDescription<One extends Piece>(parts: One[][]): One[][] {
+  const entries: { text: string | null; parts: One[][] }[] = [];
+  for (const part of parts) {
+    const text = textOf(part);
+    const last = entries.at(-1);
+    if (last && text !== null && last.text === text) last.parts.push(part);
+    else entries.push({ text, parts: [part] });
+  }
+  return entries.flatMap((entry) => (isCutUp(entry.parts) ? [inOrder(entry.parts)] : entry.parts));
+}
+
+/** None where each piece has a description of its own. */
+function textOf(pieces: Piece[]): string | null {
+  const descriptions = new Set(pieces.map(({ description }) => description));
+  // Some programs name partners on the lines alone.
+  const partners = new Set(
+    pieces.flatMap((piece) => (piece.partners.every(isNothing) ? piece.partnersOfLines : piece.partners)),
+  );
+  return descriptions.size > 1 ? null : [...descriptions, ...[...partners].sort()].join('\0');
+}
+
+const isCutUp = (parts: Piece[][]) => parts.length > 1 && parts.some(({ length }) => length > 1);
+
+const inOrder = <One extends Piece>(parts: One[][]) =>
+  parts.flat().sort((one, other) => one.place - other.place);
+
+const aboutOf = ({ description, partners }: Piece) => [description, ...partners].join('\0');
+
 const keyOf = ({ journal, name, date }: Piece) => [journal, name, date?.slice(0, 10)].join('\0');
 
 /** Of a file whose entries are uneven throughout, no more are kept at hand. */
 const mostLines = 100_000;
+
+/** What may be one entry waits no longer for a sign of it. */
+const mostHeld = 10_000;
 
 const isEven = (net: number) => Math.abs(net) < 0.005;
 

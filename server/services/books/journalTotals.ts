@@ -97,6 +97,8 @@ interface StoredLine extends JournalLine {
   description: string | null;
   supplier: string | null;
   customer: string | null;
+  lineSupplier: string | null;
+  lineCustomer: string | null;
 }
 
 interface StoredPiece extends Piece {
@@ -122,14 +124,24 @@ async function sumStored(importId: number): Promise<JournalSums> {
     // Lines stored before journals were kept belong to no entry for certain.
     if (id === null || journal === null) sums.add(entry, date, journal !== null);
     else {
-      const about = [description, supplier, customer].join('\0');
-      entries.add({ id, place: id, journal, name: name ?? '', date, about, lines: entry });
+      entries.add({
+        id,
+        place: id,
+        journal,
+        name: name ?? '',
+        date,
+        description: description ?? '',
+        partners: [supplier ?? '', customer ?? ''],
+        partnersOfLines: entry.flatMap((line) => [line.lineSupplier ?? '', line.lineCustomer ?? '']),
+        lines: entry,
+      });
     }
   };
   for await (const lines of slices<StoredLine>(importId, {
     select: `line.tranzactie_id AS entry, line.journal_id AS journal, line.account_id AS account,
       line.debit_amount AS debit, line.credit_amount AS credit, entry.transaction_id AS name,
-      entry.transaction_date AS date, entry.description, entry.supplier_id AS supplier, entry.customer_id AS customer`,
+      entry.transaction_date AS date, entry.description, entry.supplier_id AS supplier, entry.customer_id AS customer,
+      line.supplier_id AS lineSupplier, line.customer_id AS lineCustomer`,
     from: 'transaction_lines',
     join: 'LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id',
   })) {

@@ -172,11 +172,12 @@ const pathsOfTold: Record<ToldSection, string> = {
   SourceDocuments: 'SourceDocuments',
 };
 
-const [account = 0, debit = 0, credit = 0] = ['account_id', 'debit_amount', 'credit_amount'].map((name) =>
-  columnsOf(journalLine).indexOf(name),
-);
+const [account = 0, debit = 0, credit = 0, ...partnersOfLine] = [
+  ...['account_id', 'debit_amount', 'credit_amount'],
+  ...['supplier_id', 'customer_id'],
+].map((name) => columnsOf(journalLine).indexOf(name));
 
-const [inJournal = 0, named = 0, dated = 0, ...described] = [
+const [inJournal = 0, named = 0, dated = 0, described = 0, ...partnersOfEntry] = [
   ...['journal_id', 'transaction_id', 'transaction_date'],
   ...['description', 'supplier_id', 'customer_id'],
 ].map((name) => (journal.entries ? columnsOf(journal.entries).indexOf(name) : -1));
@@ -189,9 +190,18 @@ interface StoredPiece extends Piece {
 
 function pieceOf(place: number, row: Row, rows: Row[]): StoredPiece {
   const textAt = (column: number) => String(row[column] ?? '');
-  const [journal, name, date] = [textAt(inJournal), textAt(named), textAt(dated)];
-  const about = described.map(textAt).join('\0');
-  return { place, journal, name, date, about, lines: rows.map(amountsOf), row, rows };
+  return {
+    place,
+    journal: textAt(inJournal),
+    name: textAt(named),
+    date: textAt(dated),
+    description: textAt(described),
+    partners: partnersOfEntry.map(textAt),
+    partnersOfLines: rows.flatMap((line) => partnersOfLine.map((column) => String(line[column] ?? ''))),
+    lines: rows.map(amountsOf),
+    row,
+    rows,
+  };
 }
 
 /** Takes the country of an invoice's address off its row. */
