@@ -163,6 +163,15 @@ async function sumStored(importId: number): Promise<JournalSums> {
 async function joinPieces(importId: number, entries: number[][]): Promise<void> {
   for (const some of slicesOf(entries, 100)) {
     await getDatabase().runTransaction(async (transaction) => {
+      // A line without a text of its own keeps that of its piece.
+      for (const ids of slicesOf(some.flat(), 500)) {
+        await transaction.run(
+          `UPDATE transaction_lines SET description = COALESCE(
+             NULLIF((SELECT entry.description FROM tranzactii entry WHERE entry.id = tranzactie_id), ''), description)
+           WHERE tranzactie_id IN (${placeholders(ids)}) AND COALESCE(description, '') IN ('', '-')`,
+          ids,
+        );
+      }
       for (const [first = 0, ...others] of some) {
         for (const ids of slicesOf(others, 500)) {
           const those = `IN (${placeholders(ids)})`;

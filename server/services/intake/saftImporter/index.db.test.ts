@@ -4,6 +4,7 @@ import { pdfForm } from '../../../../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../../../../test/fixtures/importFixture.ts';
 import { waysToWrite } from '../../../../test/fixtures/waysToWrite.ts';
 import { getDatabase, type Row } from '../../../config/database.ts';
+import { ensureJournalTotals } from '../../books/journalTotals.ts';
 import { importTables } from '../importDeletion.ts';
 import { migrate } from '../../../migrate/index.ts';
 
@@ -233,6 +234,31 @@ it('counts an entry in pieces once', async () => {
   const file = auditFile();
   waysToWrite['each line of an entry by itself']?.(file);
   expect((await importFixture(db, file)).stats).toEqual(stats);
+});
+
+it('keeps the text of every piece of an entry, in older imports too', async () => {
+  const piece = (id: number, text: string, textOfLine: string, amount: string) =>
+    `<Transaction><TransactionID>${id}</TransactionID><Description>${text}</Description><TransactionLine>
+      <Description>${textOfLine}</Description>${amount}</TransactionLine></Transaction>`;
+  const pieces = (ids: number[]) => {
+    const [rent = 0, fee = 0, bank = 0] = ids;
+    return file(`<GeneralLedgerEntries><Journal>
+      ${piece(rent, 'Chirie', '-', '<DebitAmount><Amount>10</Amount></DebitAmount>')}
+      ${piece(fee, 'Comision', '', '<DebitAmount><Amount>5</Amount></DebitAmount>')}
+      ${piece(bank, 'Bancă', 'Extras 7', '<CreditAmount><Amount>15</Amount></CreditAmount>')}
+      </Journal></GeneralLedgerEntries>`);
+  };
+  const { importId, stats } = await importFixture(db, pieces([1, 1, 1]));
+  expect(stats.totalJournalEntries).toBe(1);
+  const { importId: older } = await importFixture(db, pieces([1, 2, 3]));
+  await db.run("UPDATE tranzactii SET transaction_id = '1' WHERE import_id = ?", [older]);
+  await db.run('UPDATE imports SET journal_totals = NULL WHERE id = ?', [older]);
+  await ensureJournalTotals(older);
+  for (const id of [importId, older]) {
+    expect(await stored('tranzactii', id)).toMatchObject([{ description: 'Chirie' }]);
+    const lines = await stored('transaction_lines', id);
+    expect(lines.map(({ description }) => description)).toEqual(['Chirie', 'Comision', 'Extras 7']);
+  }
 });
 
 describe('the header', () => {

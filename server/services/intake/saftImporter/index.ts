@@ -119,6 +119,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
     const [first] = pieces;
     if (!first || !journal.entries) return;
     const isWhole = pieces.length === 1;
+    if (!isWhole) pieces.forEach(describeLines);
     store(journal.entries, first.row, isWhole ? first.rows : pieces.flatMap((piece) => piece.rows));
     sums.add(isWhole ? first.lines : pieces.flatMap(({ lines }) => lines), first.date);
   });
@@ -172,9 +173,9 @@ const pathsOfTold: Record<ToldSection, string> = {
   SourceDocuments: 'SourceDocuments',
 };
 
-const [account = 0, debit = 0, credit = 0, ...partnersOfLine] = [
+const [account = 0, debit = 0, credit = 0, textOfLine = 0, ...partnersOfLine] = [
   ...['account_id', 'debit_amount', 'credit_amount'],
-  ...['supplier_id', 'customer_id'],
+  ...['description', 'supplier_id', 'customer_id'],
 ].map((name) => columnsOf(journalLine).indexOf(name));
 
 const [inJournal = 0, named = 0, dated = 0, described = 0, ...partnersOfEntry] = [
@@ -202,6 +203,12 @@ function pieceOf(place: number, row: Row, rows: Row[]): StoredPiece {
     row,
     rows,
   };
+}
+
+/** Of an entry in pieces no text but the first one's is stored: lines without one keep that of their piece. */
+function describeLines({ row, rows }: StoredPiece): void {
+  const text = row[described];
+  for (const line of rows) if (text && /^-?$/.test(String(line[textOfLine]))) line[textOfLine] = text;
 }
 
 /** Takes the country of an invoice's address off its row. */
