@@ -915,6 +915,15 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     (one) => paidWith(one, 'Anticariat Alt SRL', 1200, 200),
     { 19: 200 },
   ],
+  [
+    'a day as one entry that pays him twice, and another one between',
+    (one) => {
+      const [him, another] = [by(one, 'Anticariat Alt SRL'), by(one, 'Papetărie SRL')];
+      const paid = [debit('401', 476, him), debit('401', 1190, another), debit('401', 2180, him)];
+      one.post([...paid, credit('5121', 3846), ...moved(76, 190, 180)]);
+    },
+    { 9: 180, 19: 266 },
+  ],
 ])('a firm on cash VAT pays what has two rates: %s', async (_, fill, tvaDed) => {
   expect(await dueOnPayment(fill, { sistemTVA: 1 })).toEqual({ tvaDedAI: {}, tvaDed, tvaCol: {} });
 });

@@ -30,6 +30,8 @@ export interface MovedVat {
 }
 
 export interface Payment {
+  /** That of its line. */
+  id: number;
   partner: string;
   /** With the sign of the VAT that it makes due. */
   amount: number;
@@ -146,7 +148,7 @@ function movedIn(entry: WholeLine[], kind: InvoiceKind, canCharge: (partner: str
   for (const [partner, those] of groupedBy(owed, (line) => line.partner)) {
     const whole = sumOf(those, 'net');
     const settled = those.filter(({ net }) => !isGivenUp(net, whole));
-    const all = settled.map(({ net }) => ({ partner, amount: kind === 'purchase' ? net : -net }));
+    const all = settled.map(({ id, net }) => ({ id, partner, amount: kind === 'purchase' ? net : -net }));
     const isPaid = (amount: number) => Math.sign(round2(amount)) === sign;
     // An invoice of the same day may stand beside its payment.
     const paid = isPaid(sumOf(all, 'amount')) ? all : all.filter((one) => isPaid(one.amount));
@@ -155,8 +157,8 @@ function movedIn(entry: WholeLine[], kind: InvoiceKind, canCharge: (partner: str
   // An invoice that comes after its goods moves the VAT as well, but owes more where a payment owes less.
   if (sign === 0 || (owed.length > 0 && paidTo.size === 0)) return [];
   const [only = '', another] = paidTo.keys();
-  // A bank's statement has thousands: all lines that name nobody share them.
-  const payments = [...paidTo.values()].flat();
+  // A bank's statement has thousands: all lines that name nobody share them, in the journal's order.
+  const payments = [...paidTo.values()].flat().sort((one, other) => one.id - other.id);
   const codes = new Map(entry.flatMap(({ partner, rate, code }) => (rate > 0 ? [[partner, code]] : [])));
   return moved.map(({ line, vat }) => {
     const partner = (canCharge(line.partner) && line.partner) || (another === undefined ? only : '');

@@ -114,9 +114,12 @@ function byShareInPayment(left: MovedVat[], { told, paid, times }: Told): MovedV
   });
 }
 
-/** What an entry moves for a partner, and notes of their own by the day, with what he was paid there. */
+/** VAT beside the same payments to a partner, or his notes of a day, with what he was paid there. */
 function paidTogether(left: MovedVat[], { payments }: PaidInvoices) {
-  const groups = groupedBy(left, (one) => `${one.payments.length > 0 ? one.entry : one.day} ${one.partner}`);
+  const groups = groupedBy(
+    left,
+    ({ day, partner, payments: beside }) => `${beside[0]?.id ?? day} ${beside.length} ${partner}`,
+  );
   return Array.from(groups.values(), (lines) => {
     const [{ kind, partner, day, payments: beside }] = lines as [MovedVat];
     // Among all suppliers who are paid some charge no VAT, or none on payment.
