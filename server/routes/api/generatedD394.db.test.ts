@@ -924,6 +924,15 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     },
     { 9: 180, 19: 266 },
   ],
+  [
+    'a small invoice that no file has beside a large one',
+    (one) => {
+      waiting(one, { supplier: 'Anticariat Alt SRL', ...lineOf(10_000, '301101') });
+      paidWith(one, 'Anticariat Alt SRL', 11_900, 1900);
+      paidWith(one, 'Anticariat Alt SRL', 109, 9);
+    },
+    { 9: 9, 19: 1900 },
+  ],
 ])('a firm on cash VAT pays what has two rates: %s', async (_, fill, tvaDed) => {
   expect(await dueOnPayment(fill, { sistemTVA: 1 })).toEqual({ tvaDedAI: {}, tvaDed, tvaCol: {} });
 });

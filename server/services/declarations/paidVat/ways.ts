@@ -63,7 +63,7 @@ function byOwnCode(left: MovedVat[], { told, withNames }: Told): MovedVat[] {
 function byPaidInvoices(left: MovedVat[], { told, paid }: Told): MovedVat[] {
   const isTold = (lines: MovedVat[], charged: DueVat[]) => {
     const [vat, all] = [sumOf(lines, 'vat'), sumOf(charged, 'vat')];
-    const isSame = Math.abs(vat - all) <= Math.max(0.05, Math.abs(vat) / 200);
+    const isSame = Math.abs(vat - all) <= Math.min(0.5, Math.max(0.05, Math.abs(vat) / 200));
     if (round2(all) === 0 || !isSame) return false;
     for (const one of charged) told.push({ ...one, vat: (one.vat * vat) / all });
     return true;
