@@ -70,3 +70,37 @@ test.each<[string, MovedVat[], DueVat[]]>([
     expect(byRate(await rated(moved, { waited }, withNames))).toEqual({ 19: 60, 9: 0 });
   }
 });
+
+const rest = (partner: string, rate: number, vat: number): DueVat => ({ partner, rate, vat });
+
+test.each<[string, string, Partial<PaidInvoices>, Record<number, number>]>([
+  [
+    'a credit note that nearly cancels them has no part',
+    '',
+    { waited: [rest('P', 19, -500), rest('Q', 9, 510)] },
+    { 19: 0, 9: 60 },
+  ],
+  [
+    'a partner who has a credit note alone has his usual rates',
+    'P',
+    {
+      waited: [rest('P', 19, -500), rest('Q', 19, 510)],
+      usualRates: () => [
+        { rate: 19, share: 0.024 },
+        { rate: 9, share: 0.008 },
+      ],
+    },
+    { 19: 45, 9: 15 },
+  ],
+  [
+    'credit notes alone tell these, but no share',
+    'P',
+    { waited: [rest('Q', 19, 510)], usualRates: () => [{ rate: 9, share: 0 }] },
+    { 19: 0, 9: 60 },
+  ],
+])(
+  'what nothing tells is shared out as the invoices are that are left: %s',
+  async (_, partner, known, expected) => {
+    expect(byRate(await rated(notes(2, { partner }), known))).toEqual(expected);
+  },
+);

@@ -140,15 +140,23 @@ function byUsualRates(left: MovedVat[], { told, paid }: Told): MovedVat[] {
   // One sum for each: thousands of notes may stand against thousands of partners.
   return [...groupedBy(left, ({ partner, rate }) => `${rate} ${partner}`).values()].flatMap((lines) => {
     const [{ partner = '', rate = 0 } = {}] = lines;
-    const some = (partner ? ofPartner.get(partner) : ofRate.get(rate)) ?? charged;
-    const [vat, all] = [sumOf(lines, 'vat'), sumOf(some, 'vat')];
-    if (round2(all) === 0) return lines;
+    const vat = sumOf(lines, 'vat');
+    const rests = partner ? (ofPartner.get(partner) ?? []) : (ofRate.get(rate) ?? charged);
+    // Those of the other sign may nearly cancel them: then each would get many times its part.
+    const alike = rests.filter((one) => one.vat * vat > 0);
+    const some = alike.length > 0 ? alike : partner ? usualVat(partner, paid) : rests;
+    const all = some.reduce((sum, one) => sum + one.vat, 0);
+    if (all === 0) return lines;
     for (const one of some) {
       told.push({ partner: partner || one.partner, rate: rate || one.rate, vat: (one.vat * vat) / all });
     }
     return [];
   });
 }
+
+/** Of a leu that a partner is owed, or owes; credit notes alone show his rates, but no share. */
+const usualVat = (partner: string, { usualRates }: PaidInvoices): DueVat[] =>
+  usualRates(partner).map(({ rate, share }) => ({ partner, rate, vat: share || 1e-6 }));
 
 /** Nothing tells more. */
 function atStandardRate(left: MovedVat[], { told, standardRate }: Told): MovedVat[] {
