@@ -925,6 +925,16 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     { 9: 180, 19: 266 },
   ],
   [
+    'a day as one entry that first pays somebody who charges no VAT',
+    (one) => {
+      waiting(one, mixed('301101', '301102', 2000));
+      const [him, landlord] = [by(one, 'Anticariat Alt SRL'), by(one, 'Papetărie SRL')];
+      const paid = [debit('401', 1000, landlord), debit('401', 1308, him), credit('5121', 2308)];
+      one.post([...paid, ...moved(108)]);
+    },
+    { 9: 108 },
+  ],
+  [
     'a small invoice that no file has beside a large one',
     (one) => {
       waiting(one, { supplier: 'Anticariat Alt SRL', ...lineOf(10_000, '301101') });

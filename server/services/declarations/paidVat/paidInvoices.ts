@@ -22,6 +22,8 @@ export interface PaidInvoices extends Pick<PaidDebts, 'payments'> {
   guessed: DueVat[];
   /** At which rates a partner charges on payment, or is charged; those of all others where he has no invoices. */
   usualRates: (partner: string) => readonly UsualRate[];
+  /** Whether they are his own. */
+  hasRates: (partner: string) => boolean;
 }
 
 export interface UsualRate {
@@ -105,6 +107,7 @@ export async function paidInvoices(
     guessed,
     payments: debts.payments,
     usualRates: usual.of,
+    hasRates: usual.has,
   };
 }
 

@@ -8,7 +8,7 @@ import { ratesTogether } from './paidPrices.ts';
 /** Who charged VAT that names nobody, where one entry pays several: a bank's whole statement may be one. */
 
 interface Known {
-  paid: Pick<PaidInvoices, 'usualRates'>;
+  paid: Pick<PaidInvoices, 'usualRates' | 'hasRates'>;
   /** As `ratesPaidOn` has them. */
   times: number[][];
 }
@@ -38,9 +38,11 @@ async function inOrder(lines: MovedVat[], payments: readonly Payment[], { paid, 
   let start = 0;
   await inTurns(payments, (payment) => {
     const rates = paid.usualRates(payment.partner).map(({ rate }) => rate);
+    // Who charges no VAT would take that of the next payment.
+    const isKnown = paid.hasRates(payment.partner);
     const isOfTwo = ({ vat, rate }: MovedVat) => {
       const share = (vat / (payment.amount - vat)) * 100;
-      return rate === 0 && Math.min(...rates) < share && share < Math.max(...rates);
+      return isKnown && rate === 0 && Math.min(...rates) < share && share < Math.max(...rates);
     };
     const next = (count: number) => lines.slice(start, start + count);
     const count = [1, 2, 3, 4].find(

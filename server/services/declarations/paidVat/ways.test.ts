@@ -23,7 +23,7 @@ function rated(moved: MovedVat[], known: Partial<PaidInvoices>, withNames = true
   const none = { atOnce: [], waited: [], guessed: [], payments: new Map<string, number>() };
   return ratedVat(moved, {
     moved,
-    paid: { ...none, usualRates: () => [], ...known },
+    paid: { ...none, usualRates: () => [], hasRates: () => false, ...known },
     times: [[19, 9, 5]],
     standardRate: 19,
     withNames,
