@@ -92,17 +92,15 @@ export class EntryPieces<One extends Piece> {
     this.latest = [];
     this.latestLines = 0;
     if (parts.length === 0) return;
-    const whole = isCutUp(parts) ? inOrder(parts) : undefined;
-    // One that is even by itself may stand among others that are not.
-    const isSure = whole && whole[0] === parts.at(-1)?.[0];
-    this.held.add(isSure ? { parts: [whole], lines } : { parts, lines, whole });
+    this.held.add({ parts, lines, whole: isCutUp(parts) ? inOrder(parts) : undefined });
     this.heldLines += lines;
   }
 
   private handOn(most: number): void {
     for (const run of this.held) {
       const { parts, lines, whole } = run;
-      const isOne = whole && this.signs.nameEntries(whole);
+      // One that is even by itself may stand among others that are not.
+      const isOne = whole && (whole[0] === parts.at(-1)?.[0] || this.signs.nameEntries(whole));
       if (whole && !isOne && this.heldLines <= most) break;
       this.held.delete(run);
       this.heldLines -= lines;
@@ -166,7 +164,10 @@ class EntrySigns {
     else if (this.ids.size < mostLines) this.ids.set(day, name);
   }
 
-  /** A journal with one entry a day cannot show it. Others can, and a bank statement is told by its descriptions. */
+  /**
+   * A journal with one entry a day cannot show it. Others speak for it only where each line has a description of its own: else
+   * descriptions tell the notes of a bank statement from the pairs of an entry.
+   */
   nameEntries(pieces: Piece[]): boolean {
     const isShown = this.journals.has(pieces[0]?.journal ?? null);
     return (isShown || (this.journals.size > 0 && this.hasTextsOfLines)) && hasOwnId(pieces);
@@ -189,14 +190,15 @@ const isNothing = (code: string) => /^0*$/.test(code);
 
 /** Those that follow each other with one description and the same partners are one entry. */
 function byDescription<One extends Piece>(parts: One[][]): One[][] {
-  const entries: { text: string | null; parts: One[][] }[] = [];
+  const entries: One[][][] = [];
+  let latest: string | null = null;
   for (const part of parts) {
     const text = textOf(part);
-    const last = entries.at(-1);
-    if (last && text !== null && last.text === text) last.parts.push(part);
-    else entries.push({ text, parts: [part] });
+    if (text !== null && text === latest) entries.at(-1)?.push(part);
+    else entries.push([part]);
+    latest = text;
   }
-  return entries.flatMap((entry) => (isCutUp(entry.parts) ? [inOrder(entry.parts)] : entry.parts));
+  return entries.flatMap((entry) => (isCutUp(entry) ? [inOrder(entry)] : entry));
 }
 
 /** None where each piece has a description of its own. */
@@ -221,7 +223,7 @@ const keyOf = ({ journal, name, date }: Piece) => [journal, name, date?.slice(0,
 /** Of a file whose entries are uneven throughout, no more are kept at hand. */
 const mostLines = 100_000;
 
-/** What may be one entry waits no longer for a sign of it. */
+/** So many lines may wait for a sign that they are one entry. */
 const mostHeld = 10_000;
 
 const isEven = (net: number) => Math.abs(net) < 0.005;
