@@ -147,7 +147,7 @@ async function entriesNaming(importId: number, invoices: Invoice[]): Promise<Map
   return found;
 }
 
-/** Entries of money and of nothing that was traded, and those that only move VAT which waited for it. */
+/** Entries of nothing that was traded: those of money, and of VAT which waited for it and only moves. */
 async function settlements(importId: number): Promise<Set<number>> {
   const touched = new Set<number>();
   for await (const rows of slices<{ entry: number }>(importId, {
@@ -160,12 +160,13 @@ async function settlements(importId: number): Promise<Set<number>> {
   }
   const found = new Set<number>();
   for (const ids of slicesOf([...touched], 500)) {
-    // "4111 = 4428" is the VAT of a sale, which some programs post as an entry of its own.
+    // VAT that moves is even by itself. "4111 = 4428" is that of a sale, which some programs post as an entry of its own.
     const settling = await getDatabase().all<{ entry: number }>(
       `SELECT tranzactie_id AS entry FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(ids)})
        GROUP BY tranzactie_id
-       HAVING MIN(${isVat}) = 1 OR (MAX(${isMoney}) = 1 AND MIN(${isSettled}) = 1)`,
+       HAVING MIN(${isSettled}) = 1 AND (MAX(${isMoney}) = 1
+         OR ABS(SUM(CASE WHEN ${isVat} THEN debit_amount - credit_amount ELSE 0 END)) < 0.005)`,
       ids,
     );
     for (const { entry } of settling) found.add(entry);

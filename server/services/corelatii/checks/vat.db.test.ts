@@ -125,6 +125,16 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     expect(String((await rowOf('TVA-002', file))?.[3])).toContain('Diferența: 5,00 RON (0%).');
   });
 
+  test('VAT that falls due as debts are set off is none of an invoice that lacks its own', async () => {
+    const file = emptyBooks();
+    const entry = [debit('4111', 119), credit('704', 119)];
+    const { customer_id } = sell(file, 100, { entry });
+    const due = [debit('4428', 19), credit('4427', 19), debit('4426', 19), credit('4428', 19)];
+    file.post([debit('401', 119), credit('4111', 119), ...due], { customer_id });
+    for (const sale of file.sales) sale.transaction_id = '';
+    expect(String((await rowOf('TVA-002', file))?.[3])).toContain('Diferența: 19,00 RON');
+  });
+
   test('invoices that are silent about their VAT neither agree with the journal nor differ', async () => {
     const file = auditFile();
     for (const { lines } of file.sales) for (const line of lines) line.tax_amount = 0;
