@@ -80,7 +80,8 @@ export class EntryPieces<One extends Piece> {
       next &&
       keyOf(before) === keyOf(next) &&
       (areCutUp || aboutOf(before) === aboutOf(next)) &&
-      (this.latestLines <= mostHeld || (this.latestLines <= mostLines && this.signs.nameEntries(pieces)));
+      (this.latestLines <= mostHeld ||
+        (this.latestLines <= mostLines && hasOwnId(pieces) && this.signs.nameEntries(pieces)));
     if (!goesOn) this.endLatest();
     this.latest.push(pieces);
     for (const { lines } of pieces) this.latestLines += lines.length;
@@ -92,15 +93,16 @@ export class EntryPieces<One extends Piece> {
     this.latest = [];
     this.latestLines = 0;
     if (parts.length === 0) return;
-    this.held.add({ parts, lines, whole: isCutUp(parts) ? inOrder(parts) : undefined });
+    const whole = isCutUp(parts) ? inOrder(parts) : undefined;
+    this.held.add({ parts, lines, whole, isNamed: whole !== undefined && hasOwnId(whole) });
     this.heldLines += lines;
   }
 
   private handOn(most: number): void {
     for (const run of this.held) {
-      const { parts, lines, whole } = run;
+      const { parts, lines, whole, isNamed } = run;
       // One that is even by itself may stand among others that are not.
-      const isOne = whole && (whole[0] === parts.at(-1)?.[0] || this.signs.nameEntries(whole));
+      const isOne = whole && (whole[0] === parts.at(-1)?.[0] || (isNamed && this.signs.nameEntries(whole)));
       if (whole && !isOne && this.heldLines <= most) break;
       this.held.delete(run);
       this.heldLines -= lines;
@@ -138,6 +140,8 @@ interface Run<One> {
   lines: number;
   /** All parts, where they may be one entry. */
   whole?: One[];
+  /** Whether their id may be that of an entry. */
+  isNamed: boolean;
 }
 
 /** What a file has shown so far of the ids and descriptions that it gives. */
@@ -168,9 +172,8 @@ class EntrySigns {
    * A journal with one entry a day cannot show it. Others speak for it only where each line has a description of its own: else
    * descriptions tell the notes of a bank statement from the pairs of an entry.
    */
-  nameEntries(pieces: Piece[]): boolean {
-    const isShown = this.journals.has(pieces[0]?.journal ?? null);
-    return (isShown || (this.journals.size > 0 && this.hasTextsOfLines)) && hasOwnId(pieces);
+  nameEntries([first]: Piece[]): boolean {
+    return this.journals.has(first?.journal ?? null) || (this.journals.size > 0 && this.hasTextsOfLines);
   }
 
   /** Not where all have the same. */
