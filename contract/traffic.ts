@@ -51,6 +51,6 @@ export interface UserActivity {
   uploaduri: number;
   exporturi: number;
   ultima: string;
-  /** When the period began. */
+  /** When the period began, by the Romanian clock. */
   de_la: string;
 }

@@ -3,7 +3,7 @@ import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
-import { databaseTime } from '../../utils/clock.ts';
+import { databaseTime, romanianDate } from '../../utils/clock.ts';
 
 const db = getDatabase();
 let server: Awaited<ReturnType<typeof startTestServer>>;
@@ -60,9 +60,10 @@ it('ranks users by what they did, and lists the sites with the widget', async ()
   await db.run("INSERT INTO audit_log (user_id, action, created_at) VALUES (?, 'x', '2024-01-01 10:00:00')", [
     id,
   ]);
+  const de_la = `${romanianDate().slice(0, 7)}-01 00:00:00`;
   expect(await ask('usage?period=all')).toMatchObject({
     period: 'month',
-    users: [{ id, actiuni: 4, uploaduri: 2, exporturi: 1, ultima: expect.stringMatching(/Z$/) }],
+    users: [{ id, actiuni: 4, uploaduri: 2, exporturi: 1, ultima: expect.stringMatching(/Z$/), de_la }],
   });
   await db.run(
     "INSERT INTO widget_installs (domain, hits, searches) VALUES ('a.ro', 3, NULL), ('b.ro', 2, 5)",

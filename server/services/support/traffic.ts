@@ -7,7 +7,7 @@ import type {
   WidgetInstall,
 } from '../../../contract/traffic.ts';
 import { getDatabase } from '../../config/database.ts';
-import { databaseTime } from '../../utils/clock.ts';
+import { databaseTime, isoFromDatabase, romanianDate } from '../../utils/clock.ts';
 import { startOfPeriod, monthAfterMonth } from './periods.ts';
 import { ownSite } from './widgetTracker.ts';
 
@@ -95,11 +95,12 @@ export async function usageRanking(period: UsagePeriod): Promise<TrafficRoutes['
     `SELECT id, email, name FROM users WHERE id IN (${['0', ...most.map(({ user_id }) => user_id)].join(', ')})`,
   );
   const known = new Map(users.map((user) => [user.id, user]));
+  const de_la = `${romanianDate(new Date(isoFromDatabase(since)))} 00:00:00`;
   return {
     period,
     users: most.flatMap(({ user_id, ...usage }) => {
       const user = known.get(user_id);
-      return user ? [{ ...user, ...usage, de_la: since }] : [];
+      return user ? [{ ...user, ...usage, de_la }] : [];
     }),
   };
 }
