@@ -746,6 +746,22 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       sound: (file: AuditFile) => dayInCurrency(file, order, 15_153.6),
       wrong: (file: AuditFile) => dayInCurrency(file, order, 15_113.6),
     })),
+    ...(
+      [
+        ['5121', 3000],
+        ['5125', 150_000],
+        ['5311', 17_250],
+        ['5124', 14_700],
+        ['5314', 14_700],
+      ] as const
+    ).map(([account, lei]) => ({
+      rule: 'CNT-013',
+      name: `who changes euros into lei has a rate of his own, but not ${lei} lei for 3.000 EUR on ${account}`,
+      sound(file: AuditFile) {
+        for (const to of ['5121', '5125', '5311']) file.post(movedEuro(to, '4111', 14_700, 5));
+      },
+      wrong: (file: AuditFile) => file.post(movedEuro(account, '4111', lei, 5)),
+    })),
     ...['CNT-004', 'CNT-013'].map((rule) => ({
       rule,
       name: 'what is sent back has its lei in red alone',

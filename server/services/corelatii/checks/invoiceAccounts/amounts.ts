@@ -172,11 +172,14 @@ export function pasPret(price: number): number {
  */
 export function debitRate(run: Run): LineRule {
   const sums = new Map<string, WrongDebits>();
+  const leiAtRate = sqlAtRate('debit_amount');
   return {
     rule: invoiceAmountRules['CNT-013'],
     journal: {
       where: `${hasRate} AND debit_amount <> 0 AND NOT ${prefixCondition('account_id', ['442'])}
-        AND ${exceedsCondition(`debit_amount - ${sqlAtRate('debit_amount')}`, rounding)}`,
+        AND ${exceedsCondition(`debit_amount - ${leiAtRate}`, rounding)}
+        AND NOT (${prefixCondition('account_id', changedIntoLei)}
+          AND ABS(debit_amount - ${leiAtRate}) <= ABS(${leiAtRate}) / 10)`,
       explained: fittingTogether(run),
       finding(line) {
         const difference = line.debit_amount - atRate(line.debit_amount, line);
@@ -190,10 +193,13 @@ export function debitRate(run: Run): LineRule {
     allClear: {
       details:
         'Liniile de jurnal cu debit în valută și curs declarat, în afara conturilor de TVA (442), au valoarea în lei ' +
-        'dată de curs, singure sau cu diferența de curs din aceeași notă (diferențele sub 10 lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
+        'dată de curs, singure sau cu diferența de curs din aceeași notă (diferențele sub 10 lei sunt considerate rotunjiri; pe 5121, 5125 și 5311, unde valuta devine lei, cursul poate diferi cu până la 10%; cursul lipsă este opțional și nu se semnalează).',
     },
   };
 }
+
+/** Foreign currency that comes in here has become lei, and who changes money has a rate of his own. */
+const changedIntoLei = ['5121', '5125', '5311'];
 
 interface WrongDebits {
   /** The first line. */

@@ -85,7 +85,7 @@ describe('the rows of a file', () => {
     [
       'CNT-013',
       'Sume în lei conform cursului pe debit în jurnal',
-      'Liniile de jurnal cu debit în valută și curs declarat, în afara conturilor de TVA (442), au valoarea în lei dată de curs, singure sau cu diferența de curs din aceeași notă (diferențele sub 10 lei sunt considerate rotunjiri; cursul lipsă este opțional și nu se semnalează).',
+      'Liniile de jurnal cu debit în valută și curs declarat, în afara conturilor de TVA (442), au valoarea în lei dată de curs, singure sau cu diferența de curs din aceeași notă (diferențele sub 10 lei sunt considerate rotunjiri; pe 5121, 5125 și 5311, unde valuta devine lei, cursul poate diferi cu până la 10%; cursul lipsă este opțional și nu se semnalează).',
     ],
     [
       'CNT-014',
@@ -414,7 +414,7 @@ describe('rates and values', () => {
     received('5124', 484.8, 'EUR', 4.971);
     received('5124', 430.5, 'USD', 4.5);
     // Exactly 10 lei; no declared rate; VAT; a credit.
-    received('5125', 520, 'EUR', 5.1);
+    received('5124', 520, 'EUR', 5.1);
     received('5125', 900, 'EUR', null);
     received('4426', 900, 'EUR', 4.97);
     file.post([
