@@ -250,6 +250,70 @@ test('a link of the portal signs in once, also in place of somebody else', async
   expect(await signedInAs()).toBeNull();
 });
 
+test('a used link of the portal leads to a sign-in page that says so and nothing else', async () => {
+  const { userId, browser } = await person(base);
+  const link = `${app}/sso?token=${signLink('sso', { uid: userId, jti: 'used' }, 300)}`;
+  const me = '**/api/auth/me';
+  const isToldAlone = async (page: Page) => {
+    await page.getByText('Linkul a fost deja folosit. Generează unul nou din eQuillon.').waitFor();
+    expect(await page.getByText('Sesiunea s-a încheiat').count()).toBe(0);
+  };
+  const { page } = await visit();
+  await page.goto(link);
+  await page.waitForURL(`${app}/`);
+
+  // The server tells of the earlier sign-in when the link has already led away.
+  const late = await visit(browser);
+  const answerMe = await hold(late.page, me);
+  await late.page.goto(link);
+  await late.page.waitForURL(`${app}/login`);
+  await isToldAlone(late.page);
+  await lookAt(late.page, 'portal-link-folosit');
+  const told = late.page.waitForResponse(me);
+  answerMe();
+  await (await told).finished();
+  await late.page.getByRole('link', { name: 'Ai uitat parola?' }).click();
+  await late.page.getByRole('link', { name: 'Înapoi la autentificare' }).click();
+  await late.page.getByRole('heading', { name: 'Autentificare în cont' }).waitFor();
+  expect(await late.page.getByText('Sesiunea s-a încheiat').count()).toBe(0);
+
+  // It refuses that sign-in before the page is there.
+  const early = await visit({ ...narrow, ...browser });
+  await early.page.goto(`${base}/`);
+  await early.page.evaluate("localStorage.setItem('token', 'of last week')");
+  const openPage = await hold(early.page, '**/assets/SsoLogin-*.js');
+  const refused = early.page.waitForResponse(me);
+  await early.page.goto(link);
+  await (await refused).finished();
+  openPage();
+  await early.page.waitForURL(`${app}/login`);
+  await isToldAlone(early.page);
+  await lookAt(early.page, 'portal-link-folosit-telefon');
+});
+
+test('who signs in in another window while a used link is refused stays so', async () => {
+  const { userId, token } = await person(base);
+  const { page, context } = await visit();
+  const refuse = await hold(page, '**/api/auth/sso-exchange*');
+  await page.goto(`${app}/sso?token=${signLink('sso', { uid: userId, jti: 'old' }, -1)}`);
+  const other = await context.newPage();
+  await other.goto(`${base}/`);
+  const stored = JSON.stringify({ token, user: JSON.stringify(await readSafeUser(userId)) });
+  await other.evaluate(`Object.assign(localStorage, ${stored})`);
+  refuse();
+  await page.getByText('Link de autentificare expirat sau invalid.').waitFor();
+  await page.getByRole('link', { name: 'Autentificare clasică' }).click();
+  await page.getByRole('button', { name: 'Deconectare' }).waitFor();
+});
+
+/** Keeps what a page asks for away from it until the returned function is called. */
+async function hold(page: Page, address: string): Promise<() => void> {
+  let letGo = () => {};
+  const held = new Promise<void>((resolve) => (letGo = resolve));
+  await page.route(address, (route) => held.then(() => route.continue()));
+  return letGo;
+}
+
 async function signIn(page: Page, email: string, withPassword: string): Promise<void> {
   await page.getByLabel('Email').fill(email);
   await page.getByLabel('Parolă').fill(withPassword);

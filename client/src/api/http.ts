@@ -45,7 +45,14 @@ function ownWords({ response }: AxiosError): string {
   return limitReached ? String(response.data) : `Serverul a răspuns cu eroarea ${response.status}.`;
 }
 
-const signedOutPages = ['/app/login', '/app/register', '/app/forgot-password', '/app/reset-password'];
+/** These say by themselves what was refused. */
+const signedOutPages = [
+  '/app/login',
+  '/app/register',
+  '/app/forgot-password',
+  '/app/reset-password',
+  '/app/sso',
+];
 
 function endSignIn(request: InternalAxiosRequestConfig): void {
   // A late refusal of an earlier token says nothing about the sign-in that has replaced it; and where none has, the
