@@ -59,10 +59,17 @@ test('a partner is watched, and its watcher hears when it becomes inactive', asy
   await lookAt(page, 'monitorizare-automata');
   await page.getByRole('button', { name: 'Adăugare automată parteneri' }).click();
 
-  await row.getByText('Client principal').dblclick();
+  const note = row.getByRole('cell', { name: 'Client principal' });
+  const { height } = (await note.boundingBox()) ?? { height: 0 };
+  await note.dblclick({ position: { x: 2, y: height - 3 } });
   await page.getByLabel('Notă', { exact: true }).fill('Client vechi');
   await page.keyboard.press('Enter');
   await row.getByText('Client vechi').waitFor();
+  // What a browser does that does not know `:has`.
+  await page.evaluate(`for (const sheet of document.styleSheets)
+    for (let at = sheet.cssRules.length; at--;)
+      if (sheet.cssRules[at].selectorText?.includes(':has(')) sheet.deleteRule(at);`);
+  await row.getByRole('link').click({ trial: true });
   await page.getByRole('button', { name: 'Reverificare ANAF' }).click();
   await page.getByText(/^\d+ verificați$/).waitFor();
   await getDatabase().run(
