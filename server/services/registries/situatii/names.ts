@@ -99,14 +99,19 @@ const counties = [
   'Vrancea',
 ].map((county) => {
   const name = capitals(county).replace(/-/g, '[- ]');
-  return { county, inAddress: new RegExp(`JUD(ETUL|\\.)?\\s*${name}|(^|,\\s*)${name}(\\s|,|$)`) };
+  return {
+    county,
+    called: new RegExp(`JUD(ET(UL)?|\\.)?\\s*${name}`),
+    bare: new RegExp(`(^|,\\s*)${name}(\\s|,|$)`),
+  };
 });
 
-/** The county that an address of the tax authority names. */
+/** The county that an address of the tax authority names. Streets are called after the capital, too. */
 export function countyOf(address: string | null | undefined): string | null {
   const text = capitals(address ?? '');
-  if (text.includes('BUCURESTI')) return 'București';
-  return counties.find(({ inAddress }) => inAddress.test(text))?.county ?? null;
+  const called = counties.find((one) => one.called.test(text));
+  if (!called && text.includes('BUCURESTI')) return 'București';
+  return (called ?? counties.find((one) => one.bare.test(text)))?.county ?? null;
 }
 
 function capitals(text: string): string {
