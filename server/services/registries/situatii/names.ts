@@ -2,9 +2,9 @@ import { getDatabase } from '../../../config/database.ts';
 import { asLongRun, outsidePause } from '../../../base/outside/outsideService.ts';
 import { romanianDate } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
-import { placeholders, slicesOf } from '../../../utils/lists.ts';
+import { slicesOf } from '../../../utils/lists.ts';
 import { queryAnaf } from '../anafApi.ts';
-import { getOnrcPool } from '../onrcDb.ts';
+import { currentRegistrations } from '../onrc/current.ts';
 
 export interface FirmName {
   denumire: string | null;
@@ -18,13 +18,8 @@ export async function namesOfFirms(codes: number[]): Promise<Map<number, FirmNam
   const names = new Map<number, FirmName>();
   try {
     for (const slice of slicesOf(codes.map(String), 500)) {
-      const rows = await getOnrcPool().all<{ cui: string } & FirmName>(
-        `SELECT cui, MAX(denumire) AS denumire, MAX(adr_judet) AS judet FROM onrc_firme
-         WHERE cui IN (${placeholders(slice)}) GROUP BY cui`,
-        slice,
-      );
-      for (const { cui, denumire, judet } of rows) {
-        names.set(Number(cui), { denumire: denumire?.slice(0, 255) || null, judet: modernLetters(judet) });
+      for (const [cui, { denumire, adr_judet }] of await currentRegistrations(slice)) {
+        names.set(Number(cui), { denumire: denumire.slice(0, 255) || null, judet: modernLetters(adr_judet) });
       }
     }
   } catch (error) {

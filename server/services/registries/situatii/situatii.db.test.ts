@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { startAnaf } from '../../../../test/peers/anaf.ts';
 import { type PublishedYear, startOpenData } from '../../../../test/peers/openData.ts';
@@ -26,8 +28,12 @@ beforeAll(async () => {
   if (isMysql) {
     // The register may stand in the same database as well as in one of its own.
     Object.assign(settings.onrc, { ...settings.db, configured: true });
-    await db.exec(`CREATE TABLE onrc_firme (cui VARCHAR(20), denumire VARCHAR(500), adr_judet VARCHAR(100));
-      INSERT INTO onrc_firme VALUES ('123453', 'ALFA BETA SRL', 'Argeş')`);
+    const schema = readFileSync(join(import.meta.dirname, '../../../onrc/schema.sql'), 'utf8');
+    await db.exec(schema.replaceAll('_new', ''));
+    // It has moved, and has another name since.
+    await db.exec(`INSERT INTO onrc_firme (cui, denumire, adr_judet, cod_inmatriculare) VALUES
+        ('123453', 'ALFA BETA SRL', 'Argeş', 'J03/2/2020'), ('123453', 'OMEGA SRL', 'Vâlcea', 'J38/1/2015');
+      INSERT INTO onrc_stari_firma (cod_inmatriculare, cod) VALUES ('J03/2/2020', 1048), ('J38/1/2015', 1084)`);
   }
 });
 beforeEach(async () => {
