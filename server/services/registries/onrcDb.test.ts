@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it, test } from 'vitest';
-import { firmNamed, firms } from '../../../test/fixtures/firms.ts';
+import { type Address, firmNamed, firms } from '../../../test/fixtures/firms.ts';
 import { type Registration, registrationsOf } from '../../../test/fixtures/registerFiles.ts';
 import { startTradeRegister } from '../../../test/setup/tradeRegister.ts';
 import { settings } from '../../config/settings.ts';
@@ -90,15 +90,48 @@ const odd = [
   ),
 ];
 
+/** In one village, two firms at each. */
+const seats: { at: Partial<Address>; known: boolean }[] = [
+  { at: {}, known: false },
+  { at: { strada: 'Principală' }, known: false },
+  { at: { strada: 'Principală', nr: 'F.N.', bloc: '-', scara: '0' }, known: false },
+  { at: { nr: '10' }, known: true },
+  { at: { strada: 'Principală', nr: '10' }, known: true },
+  { at: { strada: 'Principală nr. 10' }, known: true },
+  { at: { nr: 'FN', bloc: 'A1' }, known: true },
+];
+const hamlet = seats.flatMap(({ at }, i) =>
+  [38, 39].map((office) =>
+    village(`J${office}/6${i}/2015`, `Vatra ${i} SRL`, {
+      at: { judet: 'Vâlcea', localitate: 'Pietreni', ...at },
+    }),
+  ),
+);
+
 let register: Awaited<ReturnType<typeof startTradeRegister>>;
 beforeAll(async () => {
-  register = await startTradeRegister([...registrationsOf(firms), ...odd]);
+  register = await startTradeRegister([...registrationsOf(firms), ...odd, ...hamlet]);
 });
 afterAll(() => register.close());
 
 const codeOf = (name: string) => firmNamed(name).code;
 const names = (rows: { denumire: string | null }[]) => rows.map(({ denumire }) => denumire);
 const moved = codeOf('Prahova Lemn SRL');
+
+async function neighboursOf(number: string) {
+  const seat = await getAdresaByCodInm(number);
+  return searchFirmeByAdresa({
+    judet: seat?.adr_judet,
+    localitate: seat?.adr_localitate,
+    strada: seat?.adr_den_strada,
+    nr_strada: seat?.adr_nr_strada,
+    bloc: seat?.adr_bloc,
+    scara: seat?.adr_scara,
+    apartament: seat?.adr_apartament,
+    exact: true,
+    excludeCodInm: number,
+  });
+}
 
 describe('a search', () => {
   test.each<[string, Parameters<typeof searchFirme>[0], string[]]>([
@@ -371,19 +404,18 @@ describe('addresses', () => {
     // As earlier loads left it. The answer to the very same question is kept.
     await getOnrcPool().exec('ALTER TABLE onrc_firme DROP INDEX idx_adresa');
     expect(names(await searchFirmeByAdresa({ ...typed, limit: 9 }))).toEqual(['CLINICA AURORA SRL']);
-    const office = await getAdresaByCodInm('J40/5210/2021');
-    const { adr_judet: judet, adr_localitate: localitate, adr_den_strada: strada } = office ?? {};
-    const neighbours = await searchFirmeByAdresa({
-      judet,
-      localitate,
-      strada,
-      exact: true,
-      excludeCodInm: 'J40/5210/2021',
-    });
+    const neighbours = await neighboursOf('J40/5210/2021');
     expect(neighbours).toHaveLength(9);
     expect(neighbours.at(-1)).toMatchObject({ denumire: 'RAPID CONSTRUCT SUD SRL', stari: [{ cod: 1084 }] });
     expect(await searchFirmeByAdresa({ judet: 'Cluj' })).toEqual([]);
   });
+
+  test.each(seats.map((one, i) => ({ i, ...one })))(
+    'knows neighbours at $at: $known',
+    async ({ i, known }) => {
+      expect(names(await neighboursOf(`J38/6${i}/2015`))).toEqual(known ? [`VATRA ${i} SRL`] : []);
+    },
+  );
 
   it('offers each value of the next level once, with all its written forms', async () => {
     const place = { judet: 'Vâlcea', localitate: 'Costeşti' };
@@ -435,7 +467,7 @@ describe('addresses', () => {
 it('tells the load that it comes from', async () => {
   expect(await getMeta()).toMatchObject({
     data_export: '2026.04',
-    rows_firme: registrationsOf(firms).length + odd.length,
+    rows_firme: registrationsOf(firms).length + odd.length + hamlet.length,
   });
 });
 

@@ -39,7 +39,7 @@ export interface AdresaSearch {
   apartament?: string | null;
   excludeCodInm?: string | null;
   limit?: number | null;
-  /** The parts were copied from a firm's own address. */
+  /** The parts were copied from a firm's own address, whose neighbours are asked for. */
   exact?: boolean;
 }
 
@@ -59,14 +59,14 @@ export async function getAdresaByCodInm(codInm: string): Promise<OnrcAdresa | nu
   return address ?? null;
 }
 
-/** The firms at an address; a part that is not given sets no condition. */
+/** The firms at an address; a part that is not given sets no condition. Neighbours have the same street, or none. */
 export async function searchFirmeByAdresa(search: AdresaSearch): Promise<OnrcAdresaRow[]> {
   const { exact = false } = search;
   const parts = (['judet', 'localitate', 'strada', 'nr_strada', 'bloc', 'scara', 'apartament'] as const).map(
     (part) => search[part]?.trim() ?? '',
   );
   const [judet, localitate, strada, ...rest] = parts as [string, string, string, ...string[]];
-  if (!judet || !localitate) return [];
+  if (!judet || !localitate || (exact && !namesHouse(strada, rest))) return [];
   const limit = limitOf(search.limit, 200, 500);
   const exclude = search.excludeCodInm ?? '';
   const key = JSON.stringify([...parts.map((part) => part.toLowerCase()), exclude, limit, exact ? 'E' : 'F']);
@@ -76,16 +76,13 @@ export async function searchFirmeByAdresa(search: AdresaSearch): Promise<OnrcAdr
       ? [
           ['f.adr_judet = ?', judet],
           ['f.adr_localitate = ?', localitate],
+          ['f.adr_den_strada = ?', strada],
         ]
       : [
           ['l.judet LIKE ?', `%${literally(judet)}%`],
           ['l.localitate LIKE ?', `%${literally(localitate)}%`],
         ];
-    if (strada) {
-      conditions.push(
-        exact ? ['f.adr_den_strada = ?', strada] : ['f.adr_den_strada LIKE ?', `%${literally(strada)}%`],
-      );
-    }
+    if (strada && !exact) conditions.push(['f.adr_den_strada LIKE ?', `%${literally(strada)}%`]);
     for (const [i, column] of ['adr_nr_strada', 'adr_bloc', 'adr_scara', 'adr_apartament'].entries()) {
       if (rest[i]) conditions.push([`f.${column} = ?`, rest[i]]);
     }
@@ -98,6 +95,11 @@ export async function searchFirmeByAdresa(search: AdresaSearch): Promise<OnrcAdr
       );
     return enrichFirmeAdresaRows(await (exact ? firmsIn('onrc_firme f') : inLocalities(firmsIn)));
   });
+}
+
+/** Who else is in the house of a firm that gives its village alone, or "FN" for a number, nobody knows. */
+function namesHouse(street: string, parts: string[]): boolean {
+  return /\bnr[. ]*[1-9]/i.test(street) || parts.some((part) => !/^(0*|f ?n)$/.test(adrValoareKey(part)));
 }
 
 type Found = Omit<OnrcAdresaRow, keyof OnrcStates | 'administratori' | 'adresa_completa'>;
