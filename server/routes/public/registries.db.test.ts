@@ -191,6 +191,17 @@ it('adds what the latest statements say to lists of firms', async () => {
   expect(bilantOf.get(firmNamed('Enache Import Export SRL').code)).toBeNull();
 });
 
+it.each([
+  [2024, 'Contabilitate şi audit'],
+  [2025, 'Contabilitate, audit şi consultanţă fiscală'],
+])('names the main activity in the statements of %i as it was called then', async (year, denumire) => {
+  const { code } = firmNamed('Cabinet Contabil Mărăști SRL');
+  await db.run("INSERT INTO sf_situatii (cui, an, tip, caen) VALUES (?, ?, 'comercial', 6920)", [code, year]);
+  const { body } = await get('/onrc/geo/firme?judet=Cluj&q=marasti');
+  await db.run('DELETE FROM sf_situatii WHERE cui = ?', [code]);
+  expect(body).toMatchObject({ firme: [{ caen_principal: { cod: '6920', an: year, denumire } }] });
+});
+
 it('finds the neighbours of a firm, or of an address, whatever firm is named with it', async () => {
   const neighbours = await get(`/onrc/firme-adresa?cui=${metal}`);
   expect(neighbours).toMatchObject({ body: { adresa: { bloc: 'K2', apartament: '14' } } });

@@ -94,14 +94,17 @@ export async function getCaenNote(codCaen: string): Promise<OnrcCaenNote | null>
   };
 }
 
-/** Names of activity codes, each as in its newest version. */
-export async function getCaenDenumiri(coduri: string[]): Promise<Map<string, string>> {
+/** Names of activity codes as a version has them; those that it lacks, and all where none is asked for, as in the newest. */
+export async function getCaenDenumiri(
+  coduri: string[],
+  version: number | null = null,
+): Promise<Map<string, string>> {
   const codes = [...new Set(coduri.map((code) => code.trim()))].filter(Boolean);
   if (codes.length === 0) return new Map();
   const rows = await read<{ cod: string; denumire: string }>(
     `SELECT TRIM(clasa) AS cod, denumire FROM onrc_nomenclator_caen WHERE TRIM(clasa) IN (${placeholders(codes)})
-     ORDER BY versiune_caen`,
-    codes,
+     ORDER BY versiune_caen = ?, versiune_caen`,
+    [...codes, version],
   );
   return new Map(rows.map(({ cod, denumire }) => [cod, denumire]));
 }

@@ -14,12 +14,14 @@ import { getCaenDenumiri } from '../onrcDb.ts';
 export async function atasCaenPrincipal(firms: OnrcGeoFirma[]): Promise<CountyFirm[]> {
   try {
     const classes = await filedActivities(firms);
-    const names = await getCaenDenumiri([...classes.values()].map(({ cod }) => cod));
+    const codes = [...classes.values()].map(({ cod }) => cod);
+    // Rev. 3 gave some numbers to other activities, from 2025.
+    const [rev2, rev3] = await Promise.all([getCaenDenumiri(codes, 2), getCaenDenumiri(codes, 3)]);
     return firms.map((firm) => {
       const main = classes.get(numberOf(firm));
-      return main
-        ? { ...firm, caen_principal: { cod: main.cod, denumire: names.get(main.cod) ?? null, an: main.an } }
-        : firm;
+      if (!main) return firm;
+      const { cod, an } = main;
+      return { ...firm, caen_principal: { cod, denumire: (an > 2024 ? rev3 : rev2).get(cod) ?? null, an } };
     });
   } catch (error) {
     console.warn('[ONRC geo firme] CAEN principal indisponibil:', messageOf(error));
