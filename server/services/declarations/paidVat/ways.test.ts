@@ -81,6 +81,12 @@ test.each<[string, string, Partial<PaidInvoices>, Record<number, number>]>([
     { 19: 0, 9: 60 },
   ],
   [
+    'one that was paid back has its part where all come to the VAT',
+    '',
+    { waited: [rest('P', 9, -30)], guessed: [rest('Q', 19, 90.2)] },
+    { 19: 90, 9: -30 },
+  ],
+  [
     'a partner who has a credit note alone has his usual rates',
     'P',
     {

@@ -142,8 +142,10 @@ function byUsualRates(left: MovedVat[], { told, paid }: Told): MovedVat[] {
     const [{ partner = '', rate = 0 } = {}] = lines;
     const vat = sumOf(lines, 'vat');
     const rests = partner ? (ofPartner.get(partner) ?? []) : (ofRate.get(rate) ?? charged);
-    // Those of the other sign may nearly cancel them: then each would get many times its part.
-    const alike = rests.filter((one) => one.vat * vat > 0);
+    // Those of the other sign, such as credit notes that were paid back, have their part where all come to the VAT. Else
+    // they may nearly cancel the others: then each would get many times its part.
+    const isWhole = Math.abs(sumOf(rests, 'vat') - vat) <= Math.min(2, Math.abs(vat) / 200);
+    const alike = isWhole ? rests : rests.filter((one) => one.vat * vat > 0);
     const some = alike.length > 0 ? alike : partner ? usualVat(partner, paid) : rests;
     const all = some.reduce((sum, one) => sum + one.vat, 0);
     if (all === 0) return lines;
