@@ -19,11 +19,14 @@ function pieceOf(text: string, place: number) {
   const [head = '', nets = ''] = text.split(': ');
   const [name = '', description = '', ...partners] = head.split(' ');
   const journal = name.replace(/\d+/, '');
-  const lines = nets.split(' ').map((written) => {
-    const net = Number(written.replace('off', ''));
-    const account = written.startsWith('off') ? '8033' : '401';
-    return { account, debit: Math.max(net, 0), credit: Math.max(-net, 0) };
-  });
+  const lines = nets
+    .split(' ')
+    .filter(Boolean)
+    .map((written) => {
+      const net = Number(written.replace('off', ''));
+      const account = written.startsWith('off') ? '8033' : '401';
+      return { account, debit: Math.max(net, 0), credit: Math.max(-net, 0) };
+    });
   return {
     text,
     place,
@@ -136,13 +139,27 @@ test.each<[string, string[], string[][]]>([
   expect(entriesOf(...pieces)).toEqual(entries);
 });
 
-test('what shows no sign of being one entry is not kept at hand for long', () => {
-  let found = 0;
-  const entries = new EntryPieces<ReturnType<typeof pieceOf>>(() => (found += 1));
-  const notes = ['7 note: 10', '7 note: -10', '7 note: 5', '7 note: -5'];
-  for (let day = 0; day < 5000; day += 1) {
-    for (const [i, text] of notes.entries())
-      entries.add({ ...pieceOf(text, 4 * day + i), date: String(day) });
+const waits = ['7 note: 10', '7 note: -10', '7 note: 5', '7 note: -5'];
+
+test.each<{ what: string; days: number; piecesOf: (day: number) => string[]; most: number }>([
+  { what: 'what shows no sign of being one entry', days: 5000, piecesOf: () => waits, most: 2500 },
+  {
+    what: 'what has no lines, behind an entry that waits for a sign,',
+    days: 20_000,
+    piecesOf: (day) => (day === 0 ? waits : ['8 note']),
+    most: 10_000,
+  },
+  // One by one, each would be looked for among all that are gone.
+  { what: 'a tenth of what stays uneven', days: 100_001, piecesOf: () => ['7 note: 1'], most: 90_000 },
+])('$what is not kept at hand for long', ({ days, piecesOf, most }) => {
+  const kept = new Set<string>();
+  const entries = new EntryPieces<ReturnType<typeof pieceOf>>((pieces) => {
+    for (const { date } of pieces) kept.delete(date);
+  });
+  for (let day = 0; day < days; day += 1) {
+    const date = String(day);
+    kept.add(date);
+    for (const text of piecesOf(day)) entries.add({ ...pieceOf(text, day), date });
   }
-  expect(found).toBeGreaterThan(4500);
+  expect(kept.size).toBeLessThanOrEqual(most);
 });

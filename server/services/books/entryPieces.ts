@@ -49,16 +49,17 @@ export class EntryPieces<One extends Piece> {
     const known = this.waiting.get(key) ?? { pieces: [], net: 0 };
     known.pieces.push(piece);
     known.net += net;
-    this.lines += piece.lines.length;
+    this.lines += sizeOf(piece);
     if (isEven(known.net)) {
       this.forget(key, known.pieces);
       this.goOn(known.pieces);
       return;
     }
     this.waiting.set(key, known);
-    // The pieces of an entry stand near each other.
+    if (this.lines <= mostLines) return;
+    // The pieces of an entry stand near each other. Many go at once: each search passes all that are gone.
     for (const [oldest, { pieces }] of this.waiting) {
-      if (this.lines <= mostLines) break;
+      if (this.lines <= 0.9 * mostLines) break;
       this.giveUp(oldest, pieces);
     }
   }
@@ -84,7 +85,7 @@ export class EntryPieces<One extends Piece> {
         (this.latestLines <= mostLines && hasOwnId(pieces) && this.signs.nameEntries(pieces)));
     if (!goesOn) this.endLatest();
     this.latest.push(pieces);
-    for (const { lines } of pieces) this.latestLines += lines.length;
+    for (const piece of pieces) this.latestLines += sizeOf(piece);
     this.handOn(mostHeld - this.latestLines);
   }
 
@@ -130,7 +131,7 @@ export class EntryPieces<One extends Piece> {
 
   private forget(key: string, pieces: One[]): void {
     this.waiting.delete(key);
-    for (const { lines } of pieces) this.lines -= lines.length;
+    for (const piece of pieces) this.lines -= sizeOf(piece);
   }
 }
 
@@ -228,6 +229,9 @@ const mostLines = 100_000;
 
 /** So many lines may wait for a sign that they are one entry. */
 const mostHeld = 10_000;
+
+/** One without lines takes its room, too. */
+const sizeOf = ({ lines }: Piece) => Math.max(lines.length, 1);
 
 const isEven = (net: number) => Math.abs(net) < 0.005;
 
