@@ -2,8 +2,8 @@ import { round2 } from '../../../utils/money.ts';
 import { leadingNumber } from '../../../utils/numbers.ts';
 import type { Column } from './records.ts';
 
-/** What a TEXT column of MySQL takes whatever the letters: 64 KB, of up to three bytes each. */
-const longestText = 21_845;
+/** The tax authority takes 256 letters, some of them written as references. Lines repeat the texts of what they stand in. */
+const longestText = 500;
 
 /** Text as written, cut where its column ends: a program's overlong code must not stop the import. */
 export function text(path: string, length = longestText, absent = ''): Column {

@@ -366,6 +366,32 @@ it('takes texts and numbers that no column could hold', async () => {
   ]);
 });
 
+it('repeats no endless text on the lines of its element', async () => {
+  const allowed = `${'ș'.repeat(236)}${'&quot;'.repeat(20)}`;
+  const entry = (id: number, text: string) => {
+    const lines = ['Debit', 'Credit'].map(
+      (
+        side,
+      ) => `<Transaction><TransactionID>${id}</TransactionID><Description>${text}</Description><TransactionLine>
+        <${side}Amount><Amount>1</Amount></${side}Amount></TransactionLine></Transaction>`,
+    );
+    return lines.join('');
+  };
+  const taxes = (text: string) =>
+    `<TaxTableEntry><Description>${text}</Description><TaxCodeDetails/><TaxCodeDetails/></TaxTableEntry>`;
+  const endless = 'x'.repeat(20_000);
+  const { importId } = await importFixture(
+    db,
+    file(`<MasterFiles><TaxTable>${taxes(endless)}${taxes(allowed)}</TaxTable></MasterFiles>
+      <GeneralLedgerEntries><Journal>${entry(1, endless)}${entry(2, allowed)}</Journal></GeneralLedgerEntries>`),
+  );
+  const cut = endless.slice(0, 500);
+  for (const table of ['tax_table', 'transaction_lines']) {
+    const texts = (await stored(table, importId)).map(({ description }) => description);
+    expect(texts, table).toEqual([cut, cut, allowed, allowed]);
+  }
+});
+
 it('ties every line to its own parent, though keys repeat', async () => {
   const books = emptyBooks();
   for (const [supplier, amount] of Object.entries({ Unu: 10, Doi: 20, Trei: 30 })) {
