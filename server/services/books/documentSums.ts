@@ -21,7 +21,7 @@ import { storeByDocument } from './storeByDocument.ts';
  * A new tax code or rate does so by itself.
  */
 const currentSums = versionOf(
-  10,
+  11,
   [...taxCodes.values()].map(({ code, kind, rate }) => [code, kind, rate]),
 );
 

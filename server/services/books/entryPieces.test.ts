@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { EntryPieces } from './entryPieces.ts';
 
 /**
- * A piece is "id description partner: net net", each on an account of its own; "off8" stands off the balance sheet. The letters
- * of an id are those of its journal.
+ * A piece is "id description partner: net net", where a line may name its account and partner, too: "4111@ana=8". The letters of
+ * an id are those of its journal.
  */
 function entriesOf(...pieces: string[]): string[][] {
   const found: string[][] = [];
@@ -19,14 +19,10 @@ function pieceOf(text: string, place: number) {
   const [head = '', nets = ''] = text.split(': ');
   const [name = '', description = '', ...partners] = head.split(' ');
   const journal = name.replace(/\d+/, '');
-  const lines = nets
-    .split(' ')
-    .filter(Boolean)
-    .map((written) => {
-      const net = Number(written.replace('off', ''));
-      const account = written.startsWith('off') ? '8033' : '401';
-      return { account, debit: Math.max(net, 0), credit: Math.max(-net, 0) };
-    });
+  const written = [...nets.matchAll(/(?:(\d+)@?(\w*)=)?(-?[\d.]+)/g)];
+  const lines = written.map(([, account = '401', , net]) => {
+    return { account, debit: Math.max(Number(net), 0), credit: Math.max(-Number(net), 0) };
+  });
   return {
     text,
     place,
@@ -35,7 +31,7 @@ function pieceOf(text: string, place: number) {
     date: '2025-03-01',
     description,
     partners,
-    partnersOfLines: [],
+    partnersOfLines: written.flatMap(([, , partner = '']) => [partner, partner]),
     lines,
   };
 }
@@ -132,11 +128,26 @@ test.each<[string, string[], string[][]]>([
   ],
   [
     'off the balance sheet there is no other side',
-    ['1 in: off10', '1 out: off-10'],
-    [['1 in: off10'], ['1 out: off-10']],
+    ['1 in: 8033=10', '1 out: 8033=-10'],
+    [['1 in: 8033=10'], ['1 out: 8033=-10']],
   ],
 ])('%s', (_name, pieces, entries) => {
   expect(entriesOf(...pieces)).toEqual(entries);
+});
+
+test.each([
+  { what: 'a sale and its goods', areOne: true, lines: '4111@ana=9 707=-9 607=6 371=-6' },
+  { what: 'a debt paid at another rate', areOne: true, lines: '5124=9 4111@ana=-9 665=1 5124=-1' },
+  { what: 'an invoice and its payment', areOne: true, lines: '604=9 401@ana=-9 401@ana=9 5311=-9' },
+  { what: 'what a bank took in and its fee', areOne: false, lines: '5121=9 4111@ana=-9 627=1 5121=-1' },
+  { what: 'sales to two customers', areOne: false, lines: '4111@ana=9 707=-9 4111@dan=6 707=-6' },
+  { what: 'notes without a partner', areOne: false, lines: '6811=9 2813=-9 641=6 421=-6' },
+  { what: 'a discount and the closing', areOne: false, lines: '401@ana=9 609=-9 609=9 121=-9' },
+])('$what: one entry under the id that is alone on its day: $areOne', ({ lines, areOne }) => {
+  const pieces = lines.split(' ').map((line, i) => `B7 posting${i >> 1}: ${line}`);
+  const [entry, other] = entriesOf(...pieces, '1 rent: 3 -3', '2 fuel: 4 -4');
+  expect(entry).toEqual(areOne ? pieces : pieces.slice(0, 2));
+  expect(other).toEqual(areOne ? ['1 rent: 3 -3'] : pieces.slice(2));
 });
 
 const waits = ['7 note: 10', '7 note: -10', '7 note: 5', '7 note: -5'];

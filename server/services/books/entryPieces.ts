@@ -10,7 +10,7 @@ export interface Piece {
   name: string;
   date: string | null;
   description: string;
-  /** The codes of those whom it names itself, and of those on its lines. */
+  /** The codes of those whom it names itself, and of those on its lines: a supplier and a customer for each. */
   partners: string[];
   partnersOfLines: string[];
   lines: JournalLine[];
@@ -95,15 +95,17 @@ export class EntryPieces<One extends Piece> {
     this.latestLines = 0;
     if (parts.length === 0) return;
     const whole = isCutUp(parts) ? inOrder(parts) : undefined;
-    this.held.add({ parts, lines, whole, isNamed: whole !== undefined && hasOwnId(whole) });
+    const isNamed = whole !== undefined && hasOwnId(whole);
+    this.held.add({ parts, lines, whole, isNamed, readsAsOne: isNamed && readAsOne(parts) });
     this.heldLines += lines;
   }
 
   private handOn(most: number): void {
     for (const run of this.held) {
-      const { parts, lines, whole, isNamed } = run;
+      const { parts, lines, whole, isNamed, readsAsOne } = run;
       // One that is even by itself may stand among others that are not.
-      const isOne = whole && (whole[0] === parts.at(-1)?.[0] || (isNamed && this.signs.nameEntries(whole)));
+      const isOne =
+        whole && (whole[0] === parts.at(-1)?.[0] || (isNamed && this.signs.nameEntries(whole, readsAsOne)));
       if (whole && !isOne && this.heldLines <= most) break;
       this.held.delete(run);
       this.heldLines -= lines;
@@ -143,6 +145,8 @@ interface Run<One> {
   whole?: One[];
   /** Whether their id may be that of an entry. */
   isNamed: boolean;
+  /** Whether they tell of one thing: a sign where their journal gives none. */
+  readsAsOne: boolean;
 }
 
 /** What a file has shown so far of the ids and descriptions that it gives. */
@@ -170,11 +174,14 @@ class EntrySigns {
   }
 
   /**
-   * A journal with one entry a day cannot show it. Others speak for it only where each line has a description of its own: else
-   * descriptions tell the notes of a bank statement from the pairs of an entry.
+   * A journal with one entry a day cannot show it. Others speak for it only where each line has a description of its own, or
+   * these read as one entry: else descriptions tell the notes of a bank statement from the pairs of an entry.
    */
-  nameEntries([first]: Piece[]): boolean {
-    return this.journals.has(first?.journal ?? null) || (this.journals.size > 0 && this.hasTextsOfLines);
+  nameEntries([first]: Piece[], readsAsOne = false): boolean {
+    return (
+      this.journals.has(first?.journal ?? null) ||
+      (this.journals.size > 0 && (this.hasTextsOfLines || readsAsOne))
+    );
   }
 
   /** Not where all have the same. */
@@ -191,6 +198,29 @@ const hasOwnId = (pieces: Piece[]) =>
   );
 
 const isNothing = (code: string) => /^0*$/.test(code);
+
+/** They name one partner. A day's notes may do so, too: there months are closed, or money moves time and again. */
+function readAsOne(parts: Piece[][]): boolean {
+  const partners = new Set(
+    parts
+      .flat()
+      .flatMap(partnersOwed)
+      .filter((code) => !isNothing(code)),
+  );
+  if (partners.size !== 1) return false;
+  const accounts = parts.map((pieces) => pieces.flatMap(({ lines }) => lines.map(({ account }) => account)));
+  const has = (kind: RegExp) => (those: string[]) => those.some((account) => kind.test(account));
+  const [first = [], ...later] = accounts;
+  // Differences of exchange belong to the payment before them.
+  const movesAgain = has(/^5/)(first) && later.some((those) => has(/^5/)(those) && !has(/^[67]65/)(those));
+  return !movesAgain && !accounts.some(has(/^121/));
+}
+
+/** Suppliers on 40 and customers on 41. */
+const partnersOwed = ({ lines, partnersOfLines }: Piece) =>
+  lines.flatMap(({ account }, i) =>
+    /^4[01]/.test(account) ? (partnersOfLines[account.startsWith('40') ? 2 * i : 2 * i + 1] ?? []) : [],
+  );
 
 /** Those that follow each other with one description and the same partners are one entry. */
 function byDescription<One extends Piece>(parts: One[][]): One[][] {

@@ -12,7 +12,7 @@ import { slices } from './slices.ts';
 import { storedFlows, storeFlows, TREASURY_PREFIXES, type TreasuryFlow } from './treasury.ts';
 
 /** Raised whenever the sums come to say something else: imports that have older ones get theirs anew. */
-const currentTotals = versionOf(10, TREASURY_PREFIXES);
+const currentTotals = versionOf(11, TREASURY_PREFIXES);
 
 /**
  * Called by the importer once an import's journal is written: the place of each transaction in the journal
