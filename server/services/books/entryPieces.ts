@@ -96,7 +96,8 @@ export class EntryPieces<One extends Piece> {
     if (parts.length === 0) return;
     const whole = isCutUp(parts) ? inOrder(parts) : undefined;
     const isNamed = whole !== undefined && hasOwnId(whole);
-    this.held.add({ parts, lines, whole, isNamed, readsAsOne: isNamed && readAsOne(parts) });
+    const readsAsOne = isNamed && !this.signs.nameEntries(whole) && readAsOne(parts);
+    this.held.add({ parts, lines, whole, isNamed, readsAsOne });
     this.heldLines += lines;
   }
 
@@ -145,7 +146,7 @@ interface Run<One> {
   whole?: One[];
   /** Whether their id may be that of an entry. */
   isNamed: boolean;
-  /** Whether they tell of one thing: a sign where their journal gives none. */
+  /** Whether they tell of one thing: asked where their journal has given no sign. */
   readsAsOne: boolean;
 }
 
