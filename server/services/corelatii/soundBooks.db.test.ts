@@ -861,6 +861,28 @@ describe('a sound case is no finding, its wrong twin is one', () => {
       sound: (file: AuditFile) => saleOfDay(file, account, ...notes),
       wrong: (file: AuditFile) => saleOfDay(file, account, debit('4111', -19), credit(account, -19)),
     })),
+    ...(
+      [
+        [
+          'its sale was at the till, whose report has that part taken off',
+          [debit('5311', 119), credit('4111', 119)],
+          [debit('5311', -119), credit('704', -100), credit('4427', -19)],
+        ],
+        [
+          'its sale passes on what was bought, which settles the VAT',
+          [debit('628', 100), debit('4426', 19), credit('401', 119)],
+          [debit('4427', 19), credit('4426', 19)],
+        ],
+      ] as const
+    ).map(([what, ...notes]) => ({
+      rule: 'TVA-002',
+      name: `one entry holds a day, and ${what}`,
+      sound: (file: AuditFile) => saleOfDay(file, '4427', ...notes.flat()),
+      wrong(file: AuditFile) {
+        const takenBack = [debit('4111', -119), credit('704', -100), credit('4427', -19)];
+        saleOfDay(file, '4427', ...notes.flat(), ...takenBack);
+      },
+    })),
     {
       rule: 'TVA-002',
       name: 'one entry holds a day, and a credit note takes its sale back',

@@ -261,9 +261,10 @@ function addSums(to: PostedSums, sums: PostedSums): void {
 
 /*
  * A program may write the notes of a whole day as one entry, and beside the sales VAT that no sales invoice has: a purchase
- * whose VAT the buyer owes, what the till took in or gave back, an accrual, a customer who never pays.
+ * whose VAT the buyer owes, what the till took in or gave back, a gift card that is redeemed, an accrual, a customer who
+ * never pays.
  */
-const addsVat = `(debit_amount <> 0 AND ${prefixCondition('account_id', ['4426', '5'])} OR ${prefixCondition('account_id', ['408'])})`;
+const addsVat = `(debit_amount <> 0 AND ${prefixCondition('account_id', ['4426', '472', '5'])} OR ${prefixCondition('account_id', ['408'])})`;
 const lessensVat = prefixCondition('account_id', ['40', '5', '654']);
 
 async function groupsWith(
@@ -293,23 +294,6 @@ async function holdingOwnVat(
 ): Promise<ReadonlySet<number>> {
   const found = new Set(wanted);
   if (wanted.size === 0) return found;
-  const ofWanted = entries.filter((entry) => wanted.has(groupOf(entry)));
-  const takenBack = await vatTakenBack(run, ofWanted, groupOf);
-  const undone: { group: number; vat: number }[] = [];
-  const posted = new Map<number, AmountsLeft>();
-  for (const part of slicesOf(ofWanted, 500)) {
-    const lines = await run.db.all<VatLine>(
-      `SELECT ${vatLine} FROM transaction_lines
-       WHERE tranzactie_id IN (${placeholders(part)}) AND (${collected} OR ${deferred})`,
-      part,
-    );
-    for (const line of lines) {
-      const { entry, vat } = line;
-      const group = groupOf(entry);
-      amountsOf(posted, group).add(vat);
-      if (vat > 0 && takenBack.get(placeOf(group, line))?.take(vat)) undone.push({ group, vat });
-    }
-  }
   const invoices = new Map<number, number[]>();
   for await (const sums of run.books.sales.slices<{ invoice: number; vat: number }>({
     select: 'line.invoice_id AS invoice, line.tax_code, SUM(line.vat) AS vat',
@@ -319,72 +303,102 @@ async function holdingOwnVat(
       if (round2(vat) !== 0 && wanted.has(ofInvoices.get(invoice) ?? 0)) addTo(invoices, invoice, vat);
     }
   }
-  const credited = new Map<number, AmountsLeft>();
+  const totals = await run.books.sales.totals();
+  const sales = new Map<number, SaleVat[]>();
   for (const [invoice, byCode] of invoices) {
-    for (const vat of new Set([totalOf(byCode), ...byCode])) {
-      if (vat < 0) amountsOf(credited, ofInvoices.get(invoice) ?? 0).add(-vat);
-    }
+    const { owed: price = 0, vat = 0 } = totals.get(invoice) ?? {};
+    addTo(sales, ofInvoices.get(invoice) ?? 0, { price, vat, byCode });
   }
-  // What is taken back without a credit note posts no invoice.
-  for (const { group, vat } of undone) if (!credited.get(group)?.take(vat)) posted.get(group)?.take(vat);
-  for (const [invoice, byCode] of invoices) {
-    const group = ofInvoices.get(invoice) ?? 0;
-    const left = posted.get(group);
-    if (!left?.take(totalOf(byCode)) && !byCode.every((vat) => left?.take(vat))) found.delete(group);
+  const ofWanted = entries.filter((entry) => wanted.has(groupOf(entry)));
+  const lines = await linesByGroup(run, ofWanted, groupOf);
+  for (const [group, ofGroup] of sales) {
+    const ofLines = lines.get(group) ?? new GroupLines();
+    const { posted } = ofLines;
+    for (const vat of vatTakenBack(ofLines, ofGroup)) posted.take(vat);
+    for (const { vat, byCode } of ofGroup) {
+      if (!posted.take(vat) && !byCode.every((one) => posted.take(one))) found.delete(group);
+    }
   }
   return found;
 }
 
-/** What lines take back of sales, in red or on the other side, by their place. */
-async function vatTakenBack(
-  run: Run,
+interface SaleVat {
+  price: number;
+  vat: number;
+  byCode: number[];
+}
+
+/**
+ * VAT that lines take back while its invoice stays: the customer owes that much less, or the whole price. What a till or the
+ * month's settlement takes off is no invoice's.
+ */
+function vatTakenBack({ undone, owedLess }: GroupLines, sales: SaleVat[]): number[] {
+  const parts = ({ vat, byCode }: SaleVat) => new Set([vat, ...byCode]);
+  // Credit notes explain what they take back.
+  for (const sale of sales.filter(({ price }) => price < 0)) {
+    if (!owedLess.take(-sale.price)) for (const vat of parts(sale)) owedLess.take(-vat);
+  }
+  for (const sale of sales.filter(({ price }) => price > 0)) {
+    const isLess = owedLess.take(sale.price) || owedLess.take(sale.vat);
+    if (isLess) for (const vat of parts(sale)) owedLess.add(vat);
+  }
+  return undone.filter((vat) => owedLess.take(vat));
+}
+
+/** What stands on the lines of a group of entries. */
+class GroupLines {
+  /** VAT, line by line. */
+  readonly posted = new AmountsLeft();
+  /** VAT that one line posts and another takes back, in red or on the other side. */
+  readonly undone: number[] = [];
+  /** By how much customers owe less although no money came in for it. */
+  readonly owedLess = new AmountsLeft();
+}
+
+async function linesByGroup(
+  { db }: Run,
   entries: number[],
   groupOf: (entry: number) => number,
-): Promise<ReadonlyMap<string, AmountsLeft>> {
-  const settling = await groupsWith(run, entries, groupOf, settlesVat);
-  const releasing = await groupsWith(run, entries, groupOf, releasesVat);
-  const found = new Map<string, AmountsLeft>();
+): Promise<ReadonlyMap<number, GroupLines>> {
+  const found = new Map<number, GroupLines>();
+  const places = new Map<string, AmountsLeft>();
   for (const part of slicesOf(entries, 500)) {
-    const lines = await run.db.all<VatLine & { debited: number }>(
-      `SELECT ${vatLine}, debit_amount AS debited FROM transaction_lines
-       WHERE tranzactie_id IN (${placeholders(part)}) AND (${collected} OR ${deferred})
-         AND credit_amount < debit_amount`,
+    const lines = await db.all<{ entry: number; account: string; customer: string | null; credited: number }>(
+      `SELECT tranzactie_id AS entry, account_id AS account, customer_id AS customer,
+         credit_amount - debit_amount AS credited
+       FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(part)}) AND (${collected} OR ${deferred}
+         OR ${customers} AND credit_amount > debit_amount OR ${money} AND debit_amount > credit_amount)`,
       part,
     );
-    for (const line of lines) {
-      const group = groupOf(line.entry);
-      const isOther = line.account.startsWith('4428')
-        ? releasing.has(group)
-        : line.debited > 0 && settling.has(group);
-      if (!isOther) amountsOf(found, placeOf(group, line)).add(-line.vat);
+    for (const { entry, account, customer, credited } of lines) {
+      const group = groupOf(entry);
+      const ofGroup = found.get(group) ?? new GroupLines();
+      found.set(group, ofGroup);
+      if (!account.startsWith('442')) {
+        cancels(ofGroup.owedLess, credited);
+        continue;
+      }
+      ofGroup.posted.add(credited);
+      // Only a line on the same account and for the same customer takes back what another one posts.
+      const place = [group, account, customer].join(' ');
+      const ofPlace = places.get(place) ?? new AmountsLeft();
+      places.set(place, ofPlace);
+      if (cancels(ofPlace, credited)) ofGroup.undone.push(Math.abs(credited));
     }
   }
   return found;
 }
 
-/** Goods that leave a shop, and deliveries that are invoiced at last, debit 4428 with their VAT. */
-const releasesVat = prefixCondition('account_id', ['378', '418']);
+const customers = prefixCondition('account_id', ['411', '461']);
+const money = prefixCondition('account_id', ['5']);
 
-interface VatLine {
-  entry: number;
-  account: string;
-  customer: string | null;
-  vat: number;
+/** Whether the same amount was there with the other sign: then both are gone. */
+function cancels(amounts: AmountsLeft, amount: number): boolean {
+  const isThere = amounts.take(-amount);
+  if (!isThere) amounts.add(amount);
+  return isThere;
 }
-
-const vatLine = `tranzactie_id AS entry, account_id AS account, customer_id AS customer,
-  credit_amount - debit_amount AS vat`;
-
-/** Only a line on the same account and for the same customer takes back what another one posts. */
-const placeOf = (group: number, { account, customer }: VatLine) => [group, account, customer].join(' ');
-
-function amountsOf<Key>(known: Map<Key, AmountsLeft>, key: Key): AmountsLeft {
-  const amounts = known.get(key) ?? new AmountsLeft();
-  known.set(key, amounts);
-  return amounts;
-}
-
-const totalOf = (amounts: number[]) => amounts.reduce((sum, amount) => sum + amount, 0);
 
 /**
  * What the entries of each group post, and those that do; the groups that invoice what waited for it, and the VAT that

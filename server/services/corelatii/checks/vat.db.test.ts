@@ -162,10 +162,12 @@ describe('TVA-002: the VAT of sales invoices is posted', () => {
     const owedByBuyer = [debit('628', 40), credit('401', 40), debit('4426', 7.6), credit('4427', 7.6)];
     sell(file, 100, { entry: [...sale, ...till] });
     sell(file, 100, { entry: [...sale, ...owedByBuyer] });
+    const giftCard = [debit('472', 59.5), credit('707', 50), credit('4427', 9.5)];
+    sell(file, 100, { entry: [...sale, ...giftCard] });
     const givenBack = [debit('707', 50), debit('4427', 9.5), credit('5311', 59.5)];
     const neverPaid = [debit('654', 1000), credit('4427', -190), credit('4111', 1190)];
     sell(file, 100, { entry: [...sale, ...givenBack, ...neverPaid] });
-    expect(await rowOf('TVA-002', file)).toEqual(allClear(57));
+    expect(await rowOf('TVA-002', file)).toEqual(allClear(76));
     // What is missing is missed there too.
     sell(file, 100, { entry: [...sale.slice(0, 2), ...owedByBuyer] });
     expect(String((await rowOf('TVA-002', file))?.[3])).toContain('Diferența: 11,40 RON');
