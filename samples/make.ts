@@ -1,4 +1,5 @@
-import { writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { round2 } from '../server/utils/money.ts';
 import {
@@ -10,21 +11,67 @@ import {
   type PurchaseInvoice,
   type SalesInvoice,
 } from '../test/fixtures/auditFile.ts';
-import { d300, d390, d394, pdfForm } from '../test/fixtures/declarations.ts';
+import { bankAccount } from '../test/fixtures/auditFileXml.ts';
+import { d300, pdfForm } from '../test/fixtures/declarations.ts';
 
 /**
  * Writes the sample files beside this one: `npx tsx samples/make.ts`. A furniture workshop's month as it
  * was declared, and the same month's audit file with the mistakes of `plantMistakes`.
  */
 const company = { cui: companyCode(4_187_236), company_name: 'Tâmplăria Făget SRL' };
+const declarant = {
+  nume_declar: 'Pop',
+  prenume_declar: 'Ana',
+  functie_declar: 'Administrator',
+  adresa: 'Str. Făgetului 14, Cluj-Napoca',
+  telefon: '0264000000',
+  caen: '3109',
+};
 const declared = march();
 const period = `${company.cui}_2025_03`;
 
-// In March purchases were taxed with 19 %; the code that the builder gives them is that of 21 %.
-write(`D406_${period}.xml`, plantMistakes(march()).xml().replaceAll('301104', '301101'));
+write(`D406_${period}.xml`, textOf(plantMistakes(march())));
 write(`D300_${period}.xml`, vatReturn(declared));
-write(`D394_${period}.pdf`, pdfForm(partnerStatement(declared)));
-write(`D390_${period}.xml`, unionStatement(declared));
+const { partnerStatement, unionStatement } = await statementsOf(declared);
+write(`D394_${period}.pdf`, pdfForm(partnerStatement));
+write(`D390_${period}.xml`, unionStatement);
+
+function textOf(file: AuditFile): string {
+  // The tax authority takes partners' codes behind two digits that tell their kind, not behind "RO".
+  for (const partner of [...file.suppliers, ...file.customers]) {
+    partner.tax_registration_number = partner.registration_number;
+  }
+  // In March purchases were taxed with 19 %; the code that the builder gives them is that of 21 %.
+  return file.xml().replaceAll('301104', '301101');
+}
+
+/** The D394 and the D390, as the program makes them of the import. */
+async function statementsOf(file: AuditFile) {
+  const folder = mkdtempSync(join(tmpdir(), 'corvanta-samples-'));
+  const settings = { DB_TYPE: 'sqlite', DB_PATH: join(folder, 'samples.db'), UPLOADS_DIR: folder };
+  // All partners are in good order, so no registry is asked.
+  Object.assign(process.env, settings, { ANAF_BASE_URL: '', VIES_BASE_URL: '' });
+  // They read the settings when they are loaded.
+  const { closeDatabase, getDatabase } = await import('../server/config/database.ts');
+  const { migrate } = await import('../server/migrate/index.ts');
+  const { importFixture } = await import('../test/fixtures/importFixture.ts');
+  const { generateD390FromSaft } = await import('../server/services/declarations/d390Generator.ts');
+  const { generateD390Xml } = await import('../server/services/declarations/d390Xml.ts');
+  const { generateD394FromSaft } = await import('../server/services/declarations/d394Generator.ts');
+  const { generateD394Xml } = await import('../server/services/declarations/d394Xml.ts');
+  try {
+    await migrate();
+    const { importId } = await importFixture(getDatabase(), textOf(file));
+    const form = { ...declarant, denR: 'Pop Ana' };
+    return {
+      partnerStatement: generateD394Xml(await generateD394FromSaft(importId, form), form),
+      unionStatement: generateD390Xml(await generateD390FromSaft(importId), declarant),
+    };
+  } finally {
+    await closeDatabase();
+    rmSync(folder, { recursive: true });
+  }
+}
 
 /** The books of March 2025, in order. */
 function march(): AuditFile {
@@ -35,7 +82,7 @@ function march(): AuditFile {
     tax_code: '310301',
     tax_code_description: 'Livrări intracomunitare de bunuri scutite',
     tax_percentage: 0,
-    base_rate: 100,
+    base_rate: 1,
     country: 'RO',
   });
   open(file);
@@ -257,14 +304,13 @@ function plantMistakes(file: AuditFile): AuditFile {
     transaction_date: '2025-03-27',
     description: 'Plată factura LB 883',
   });
-  for (const line of entryNamed(file, 'Plată factura LB 883').lines) line.supplier_id = company.cui;
+  for (const line of entryNamed(file, 'Plată factura LB 883').lines) line.supplier_id = `00${company.cui}`;
 
   file.post([debit('5311', 6_500), credit('5121', 6_500)], bankEntry('27', 'Ridicare numerar'));
   file.pay({
     supplier: 'Gaterul Arieșului SRL',
     amount: 6_230.84,
     from: '5311',
-    payment_method: '10',
     payment_ref_no: 'DP 14',
     transaction_date: '2025-03-28',
     description: 'Plată factura GA 2291',
@@ -292,79 +338,44 @@ function vatReturn(file: AuditFile): string {
   const collected = total(domestic, vatOf);
   const deductible = total(file.purchases, vatOf);
   const due = collected - deductible;
+  const rows = {
+    R1_1: total(abroad, baseOf),
+    R9_1: total(domestic, baseOf),
+    R9_2: collected,
+    R17_1: total(file.sales, baseOf),
+    R17_2: collected,
+    R22_1: total(file.purchases, baseOf),
+    R22_2: deductible,
+    R27_1: total(file.purchases, baseOf),
+    R27_2: deductible,
+    R28_2: deductible,
+    R32_2: deductible,
+    R34_2: due,
+    R37_2: due,
+    R41_2: due,
+  };
   return d300({
     cui: company.cui,
     den: company.company_name,
     root: {
-      R1_1: total(abroad, baseOf),
-      R9_1: total(domestic, baseOf),
-      R9_2: collected,
-      R17_1: total(file.sales, baseOf),
-      R17_2: collected,
-      R22_1: total(file.purchases, baseOf),
-      R22_2: deductible,
-      R27_1: total(file.purchases, baseOf),
-      R27_2: deductible,
-      R28_2: deductible,
-      R32_2: deductible,
-      R34_2: due,
-      R37_2: due,
-      R41_2: due,
+      ...declarant,
+      banca: 'Banca Exemplu',
+      cont: bankAccount,
+      tip_decont: 'L',
+      pro_rata: 100,
+      // Monthly, for 03/25, due on 25/04/25; the last two digits are the sum of the others.
+      nr_evid: '10301010325250425000034',
+      bifa_cereale: 'N',
+      bifa_mob: 'N',
+      bifa_disp: 'N',
+      bifa_cons: 'N',
+      solicit_ramb: 'N',
+      bifa_interne: 0,
+      depusReprezentant: 0,
+      temei: 0,
+      totalPlata_A: Object.values(rows).reduce((sum, amount) => sum + amount, 0),
+      ...rows,
     },
-  });
-}
-
-/** Sales and purchases within the country, partner by partner. */
-function partnerStatement(file: AuditFile): string {
-  const partners = [
-    ...file.customers.map(({ customer_id: id, name }) => ({
-      tip: 'L',
-      name,
-      id,
-      invoices: file.sales.filter((one) => one.customer_id === id && vatOf(one) > 0),
-    })),
-    ...file.suppliers.map(({ supplier_id: id, name }) => ({
-      tip: 'A',
-      name,
-      id,
-      invoices: file.purchases.filter((one) => one.supplier_id === id),
-    })),
-  ].filter(({ invoices }) => invoices.length > 0);
-  const operations = partners.map(({ tip, name, id, invoices }) => ({
-    tip,
-    cuiP: id.replace(/^00/, ''),
-    denP: name,
-    nrFact: invoices.length,
-    baza: total(invoices, baseOf),
-    tva: total(invoices, vatOf),
-  }));
-  return d394({
-    cui: company.cui,
-    den: company.company_name,
-    operations,
-    root: { totalPlata_A: operations.reduce((sum, { baza, tva }) => sum + baza + tva, 0) },
-  });
-}
-
-/** Deliveries into other states of the Union. */
-function unionStatement(file: AuditFile): string {
-  const operations = file.sales
-    .filter((invoice) => vatOf(invoice) === 0)
-    .map((invoice) => {
-      const customer = file.customers.find(({ customer_id }) => customer_id === invoice.customer_id);
-      const code = customer?.tax_registration_number ?? '';
-      return {
-        tara: code.slice(0, 2),
-        codO: code.slice(2),
-        denO: customer?.name,
-        baza: total([invoice], baseOf),
-      };
-    });
-  return d390({
-    cui: company.cui,
-    den: company.company_name,
-    operations,
-    root: { totalPlata_A: operations.reduce((sum, { baza }) => sum + baza, 0) },
   });
 }
 

@@ -123,7 +123,7 @@ test('LEG-003: a period ends after it begins, and has months', async () => {
 test('LEG-009: one finding names the amounts that cannot be read', async () => {
   const file = auditFile();
   file.post([debit('628', 2400), credit('401', 2400)]);
-  const xml = file.xml().replace('<Amount>2400<', '<Amount>O2400<');
+  const xml = file.xml().replace('<Amount>2400.00<', '<Amount>O2400<');
   const { importId } = await importFixture(getDatabase(), xml);
   expect((await resultsOf(family, importId)).map(asRow)).toContainEqual([
     ...['LEG-009', 'eroare', '1 sumă din fișier nu poate fi citită'],
