@@ -7,6 +7,7 @@ import startMariadb from '../test/setup/mariadbServer.ts';
 import { measureAdministration, type AdministrationFigures } from './administration.ts';
 import { folder, longestHold, startApplication, stops } from './application.ts';
 import { generateAuditFile } from './generator.ts';
+import { measureHolding } from './holding.ts';
 import type { ProductFigures } from './products.ts';
 import type { Report } from './server.ts';
 import { measureUsers, type UserFigures } from './users.ts';
@@ -41,6 +42,7 @@ const parts = [
   'export',
   'faulty',
   'administration',
+  'holding',
 ] as const;
 type Part = (typeof parts)[number];
 const wanted = chosen('only', parts, values.only);
@@ -64,6 +66,7 @@ interface Figures extends ViewFigures, UserFigures, ProductFigures, Administrati
   exportMemory: number;
   faultyHold: number;
   faultyMemory: number;
+  heldWait: number;
 }
 
 type Results = Partial<Record<'sqlite' | 'mysql', Partial<Figures>>>;
@@ -113,6 +116,7 @@ const limits: {
   { figure: 'administrationHold', text: 'Blocaj maxim în acest timp', unit: 'ms', most: 250 },
   { figure: 'faultyHold', text: 'Fișier plin de erori: blocaj maxim', unit: 'ms', most: 250 },
   { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', most: 500 },
+  { figure: 'heldWait', text: 'Fișiere ostile: așteptarea altui cont', unit: 'ms', most: 2000 },
 ];
 
 /** These need a large import beside them. */
@@ -167,7 +171,7 @@ async function privateMariadb(): Promise<number> {
   let port = 0;
   stops.push(await startMariadb({ provide: (_name, value) => (port = value) }));
   const connection = await mysql.createConnection({ host: '127.0.0.1', port, user: 'root' });
-  for (const name of ['figures', 'memory', 'views', 'administration', 'faulty'])
+  for (const name of ['figures', 'memory', 'views', 'administration', 'faulty', 'holding'])
     await connection.query(`CREATE DATABASE ${name} CHARACTER SET utf8mb4`);
   await connection.end();
   return port;
@@ -200,6 +204,7 @@ async function measure(database: (name: string) => Record<string, string>): Prom
   }
   await add('faulty', () => measureFaulty(generated(size, '000000'), database('faulty')));
   await add('administration', () => measureAdministration(database('administration')));
+  await add('holding', () => measureHolding(database('holding')));
   return figures;
 }
 
