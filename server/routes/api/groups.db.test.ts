@@ -38,6 +38,12 @@ test('groups and their members', async () => {
     return group?.firme.map(({ cui, is_mama }) => `${cui} ${is_mama}`);
   };
   expect(await members()).toEqual(['888 1', '12345 0', '777 0']);
+  const others = Array.from({ length: 497 }, (_, i) => `(${id}, '${5000 + i}', 0)`).join(', ');
+  await getDatabase().run(`INSERT INTO grup_firme (grup_id, cui, is_mama) VALUES ${others}`);
+  expect(await ask('POST', `/${id}/firme`, { cui: '999' })).toEqual({
+    status: 409,
+    body: { error: 'Un grup poate avea cel mult 500 de firme.' },
+  });
 
   const stranger = await person(server.base);
   for (const [method, path] of [

@@ -155,7 +155,7 @@ function addRows(
     const partner = partnerOf(rows.partner[row] ?? '');
     let date = knownDates.get(written);
     if (date === undefined) knownDates.set(written, (date = written));
-    if (mayRepeat && isKnown(partner.seen, code, date || '?')) continue;
+    if (mayRepeat && isKnown(partner.seen, `${date} ${code}`)) continue;
     found.id.push(id);
     found.code.push(code);
     found.invoice_no.push(decodeXmlReferences(code));
@@ -173,19 +173,16 @@ interface Known {
   mayRepeat: boolean;
 }
 
-function isKnown(seen: KnownPartner['seen'], code: string, day: string): boolean {
-  const days = seen.get(code);
-  if (days?.includes(day)) return true;
-  seen.set(code, days ? `${days} ${day}` : day);
-  return false;
+function isKnown(seen: Set<string>, invoice: string): boolean {
+  return seen.size === seen.add(invoice).size;
 }
 
 /** Rows that are read in small parts are gone before the memory has to be searched for what is still used. */
 const sliceLength = 10_000;
 
 interface KnownPartner extends Partner {
-  /** The days of its invoices under their numbers. */
-  seen: Map<string, string>;
+  /** The day and number of each of its invoices. */
+  seen: Set<string>;
 }
 
 async function partnersOf(partners: Books['customers']): Promise<(partner: string) => KnownPartner> {
@@ -200,7 +197,7 @@ async function partnersOf(partners: Books['customers']): Promise<(partner: strin
       partner_cif,
       partner_name: names.get(partner) ?? '',
       isRomanian: isCompany && isRomanianPartner(partner_cif, country),
-      seen: new Map(),
+      seen: new Set(),
     };
     known.set(partner, found);
     return found;

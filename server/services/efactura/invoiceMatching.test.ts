@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest';
-import { matchDirection, type BookedInvoice, type EInvoice } from './invoiceMatching.ts';
+import { matchInTurns, type BookedInvoice, type EInvoice } from './invoiceMatching.ts';
 
 type Sent = [number: string, partner: string, total: number, more?: Partial<EInvoice>];
 type Booked = [number: string, partner: string, total: number, more?: Partial<BookedInvoice>];
 
 /** "sent=booked" for pairs, with the difference of their amounts; then what is left on each side. */
-function matched(sent: Sent[], booked: Booked[], ownNumbers = false): string[] {
+async function matched(sent: Sent[], booked: Booked[], ownNumbers = false): Promise<string[]> {
   const eInvoices = sent.map(([invoice_number, partner_cif, total, more]) => ({
     invoice_number,
     partner_cif,
@@ -24,7 +24,7 @@ function matched(sent: Sent[], booked: Booked[], ownNumbers = false): string[] {
     isRomanian: true,
     ...more,
   }));
-  const { missingInSaft, differences, missingInEfactura } = matchDirection(eInvoices, invoices, {
+  const { missingInSaft, differences, missingInEfactura } = await matchInTurns(eInvoices, invoices, {
     ownNumbers,
   });
   return [
@@ -125,44 +125,44 @@ it.each<[string, Sent[], Booked[], string[]]>([
     ],
     [],
   ],
-])('pairs %s', (_what, sent, booked, left) => {
-  expect(matched(sent, booked)).toEqual(left);
+])('pairs %s', async (_what, sent, booked, left) => {
+  expect(await matched(sent, booked)).toEqual(left);
 });
 
-it('pairs own numbers, which mean one invoice, whoever the customer is', () => {
-  expect(matched([['F1', '12', 121]], [['F1', '', 500]], true)).toEqual(['F1=F1: -379 gross']);
+it('pairs own numbers, which mean one invoice, whoever the customer is', async () => {
+  expect(await matched([['F1', '12', 121]], [['F1', '', 500]], true)).toEqual(['F1=F1: -379 gross']);
   const twice: Booked[] = [
     ['F1', '', 500],
     ['F-1', '', 600],
   ];
-  expect(matched([['F1', '12', 121]], twice, true)).toEqual([
+  expect(await matched([['F1', '12', 121]], twice, true)).toEqual([
     'not booked: F1',
     'not sent: F1',
     'not sent: F-1',
   ]);
 });
 
-it('leaves the invoice of this year to this year, though numbers begin anew', () => {
+it('leaves the invoice of this year to this year, though numbers begin anew', async () => {
   const years: Sent[] = [
     ['F-1', '12', 50, { issue_date: '2025-01-08', daysOutside: 358 }],
     ['F-1', '12', 121, { issue_date: '2026-01-08' }],
   ];
   const january = { invoice_date: '2026-01-08' };
-  expect(matched(years, [['F-1', '12', 121, january]], true)).toEqual(['not booked: F-1']);
-  expect(matched(years.slice(0, 1), [['F-1', '12', 121, january]], true)).toEqual([
+  expect(await matched(years, [['F-1', '12', 121, january]], true)).toEqual(['not booked: F-1']);
+  expect(await matched(years.slice(0, 1), [['F-1', '12', 121, january]], true)).toEqual([
     'not booked: F-1',
     'not sent: F-1',
   ]);
   const december: Sent = ['F-1', '12', 50, { issue_date: '2025-12-20', daysOutside: 12 }];
-  expect(matched([december, years[1]!], [['F-1', '12', 121, january]])).toEqual(['not booked: F-1']);
+  expect(await matched([december, years[1]!], [['F-1', '12', 121, january]])).toEqual(['not booked: F-1']);
   // Without a date nothing speaks against it.
-  expect(matched(years.slice(1), [['F-1', '12', 121, { invoice_date: '' }]])).toEqual([]);
+  expect(await matched(years.slice(1), [['F-1', '12', 121, { invoice_date: '' }]])).toEqual([]);
 });
 
-it('takes no pair from an invoice that fits better', () => {
+it('takes no pair from an invoice that fits better', async () => {
   // 1/23 and 12/3 share all digits; the first e-invoice was never booked.
   expect(
-    matched(
+    await matched(
       [
         ['12/3', '12', 500],
         ['1/23', '12', 121],
@@ -173,7 +173,7 @@ it('takes no pair from an invoice that fits better', () => {
   ).toEqual(['not booked: 12/3']);
   const rent = { issue_date: '2026-01-01' };
   expect(
-    matched(
+    await matched(
       [
         ['X-45', '12', 50, rent],
         ['45', '34', 50],
@@ -183,9 +183,20 @@ it('takes no pair from an invoice that fits better', () => {
   ).toEqual(['not booked: X-45']);
 });
 
-it('asks only Romanian partners for e-invoices', () => {
+it('looks at a thousand invoices of one number and amount, and does not count those that are taken', async () => {
+  const twice = Array.from({ length: 1001 }, (): Booked[] => [
+    ['A-1', '34', 121],
+    ['A-1', '34', 121],
+  ]).flat();
+  const sent = twice.map((_, i): Sent => [`${i}B/1`, '12', 121]);
+  expect(await matched(sent, twice)).toEqual([]);
+  const longAgo = twice.slice(0, 1000).map(([...one]): Booked => [...one, { invoice_date: '2020-01-15' }]);
+  expect((await matched(sent.slice(0, 1), [...longAgo, ...twice]))[0]).toBe('not booked: 0B/1');
+});
+
+it('asks only Romanian partners for e-invoices', async () => {
   expect(
-    matched(
+    await matched(
       [],
       [
         ['1', '12', 10],
@@ -195,10 +206,10 @@ it('asks only Romanian partners for e-invoices', () => {
   ).toEqual(['not sent: 1']);
 });
 
-it('pairs fifty thousand invoices that end alike in a moment', () => {
+it('pairs fifty thousand invoices that end alike in a moment', async () => {
   const sent = Array.from({ length: 50_000 }, (_, i): Sent => [`S${i}/1`, '12', i + 0.5]);
   const booked = Array.from({ length: 50_000 }, (_, i): Booked => [`${i}T-1`, '34', 49_999.5 - i]);
   const start = performance.now();
-  expect(matched(sent, booked)).toEqual([]);
+  expect(await matched(sent, booked)).toEqual([]);
   expect(performance.now() - start).toBeLessThan(20_000);
 });

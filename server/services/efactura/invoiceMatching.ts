@@ -62,7 +62,10 @@ export interface MatchedColumns<E> {
   missingInEfactura: number[];
 }
 
-/** `matchDirection` for lists of any length: others have their turn meanwhile. */
+/**
+ * One to one, for one direction. `ownNumbers` says that one company gave all numbers, so that none means two
+ * invoices; suppliers' numbers repeat. What a strict key can pair is never left to a looser one.
+ */
 export function matchInTurns<E extends EInvoice, B extends BookedInvoice>(
   ...lists: Parameters<typeof matching<E, B>>
 ): Promise<Matches<E, B>> {
@@ -81,20 +84,6 @@ async function inTurns<Result>(work: Generator<undefined, Result>): Promise<Resu
     const { done, value } = work.next();
     if (done) return value;
     await turnOfEventLoop();
-  }
-}
-
-/**
- * One to one, for one direction. `ownNumbers` says that one company gave all numbers, so that none means two
- * invoices; suppliers' numbers repeat. What a strict key can pair is never left to a looser one.
- */
-export function matchDirection<E extends EInvoice, B extends BookedInvoice>(
-  ...lists: Parameters<typeof matching<E, B>>
-): Matches<E, B> {
-  const work = matching(...lists);
-  for (;;) {
-    const { done, value } = work.next();
-    if (done) return value;
   }
 }
 
@@ -142,7 +131,7 @@ function* pairing<E extends EInvoice>(
       candidates.add(first, Math.min(first + partLength, count));
       yield;
     }
-    for (const part of slicesOf(left, partLength)) {
+    for (const part of slicesOf(left, searchesInOneGo)) {
       for (const place of part) {
         const best = candidates.bestFor(eInvoices[place] as E);
         if (best === none) continue;
@@ -327,17 +316,32 @@ class Candidates {
       : [all];
     let best = none;
     let fewestDays = Infinity;
+    let fitting = 0;
     for (const list of lists) {
+      let [free, taken] = [0, 0];
       for (const place of list ?? []) {
-        if (this.isTaken[place]) continue;
+        if (this.isTaken[place]) {
+          taken += 1;
+          continue;
+        }
+        if (free === mostLookedAt || (onlyOne && fitting > 1)) break;
+        free += 1;
         if (tolerance && !amountsMatch(eInvoice, amountsAt(this.booked, place), tolerance)) continue;
         const days = this.daysApart(eInvoice.issue_date, this.booked.invoice_date[place] ?? null);
         if (days > halfYear) continue;
-        if (onlyOne && best !== none) return none;
+        fitting += 1;
         if (days < fewestDays) [best, fewestDays] = [place, days];
       }
+      if (list && taken > mostLookedAt) this.dropTaken(list);
     }
-    return best;
+    return onlyOne && fitting > 1 ? none : best;
+  }
+
+  /** Or whoever comes next would pass all of them again. */
+  private dropTaken(list: number[]): void {
+    let count = 0;
+    for (const place of list) if (!this.isTaken[place]) list[count++] = place;
+    list.length = count;
   }
 
   /** An unknown date excludes nothing, and comes after all that are known. */
@@ -365,8 +369,11 @@ function aroundOf({ total, total_fara_tva }: EInvoice): number[] {
   return [gross - 1, gross, gross + 1, net - 1, net, net + 1];
 }
 
-/** How many invoices are looked at in one go. */
+/** How many invoices are looked at in one go, and for how many e-invoices one is sought. */
 const partLength = 5000;
+const searchesInOneGo = 500;
+/** Of a list whose invoices cannot be told apart: no firm has as many with one number and amount. */
+const mostLookedAt = 1000;
 
 function isInLei({ currency }: EInvoice): boolean {
   return (currency || 'RON') === 'RON';

@@ -1,4 +1,5 @@
 import { cuiCanonic, firmCode } from '../../../../contract/companyCodes.ts';
+import { counted } from '../../../../contract/counts.ts';
 import type { GroupMember, GroupRoutes, HoldingGroup } from '../../../../contract/groups.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { isoTime } from '../../../utils/clock.ts';
@@ -70,6 +71,9 @@ export async function addMember(
   const cui = cuiCanonic(written);
   if (!/^\d{2,10}$/.test(cui)) throw new Refusal(400, 'CUI invalid');
   if (firme.some((member) => firmCode(member.cui) === firmCode(cui))) throw isMember();
+  if (firme.length >= mostMembers) {
+    throw new Refusal(409, `Un grup poate avea cel mult ${counted(mostMembers, 'firmă', 'firme')}.`);
+  }
   try {
     await getDatabase().runTransaction(async (statements) => {
       if (isMother) await statements.run('UPDATE grup_firme SET is_mama = 0 WHERE grup_id = ?', [id]);
@@ -90,6 +94,9 @@ export async function removeMember({ id }: HoldingGroup, memberId: number | null
 }
 
 const isMember = () => new Refusal(409, 'Firma este deja în grup');
+
+/** A report sets each beside all others. */
+const mostMembers = 500;
 
 /** As many characters as the columns hold. */
 const longestName = 255;

@@ -1,7 +1,9 @@
 import type { GroupReport, MirrorFinding, ReciprocalBalance } from '../../../../contract/groups.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { groupedBy } from '../../../utils/lists.ts';
 import { fmtNum, round2 } from '../../../utils/money.ts';
 import { periodAfter, type FirmPeriod, type InvoiceKind } from '../../books/index.ts';
-import { matchDirection } from '../../efactura/invoiceMatching.ts';
+import { matchInTurns } from '../../efactura/invoiceMatching.ts';
 import { hasBooks, latestOf, type Member, type MemberWithBooks } from './members.ts';
 import { balancesWith, grossOf, invoicesWith, loansWith, type MemberInvoice } from './trade.ts';
 
@@ -46,9 +48,9 @@ export async function mirrorTrade(members: readonly Member[], read: TradeReader)
   const loans = new Map<string, Awaited<ReturnType<typeof loansWith>>>();
   for (const member of withBooks) {
     const of = async (kind: InvoiceKind, periods: FirmPeriod[]) => {
-      const invoices: MemberInvoice[] = [];
-      for (const period of periods) invoices.push(...(await read(member, kind, period)));
-      return invoices;
+      const invoices: MemberInvoice[][] = [];
+      for (const period of periods) invoices.push(await read(member, kind, period));
+      return invoices.flat();
     };
     trade.sales.set(member.cui, await of('sales', member.held));
     // What was sent at the end of a month is often booked in the next one.
@@ -61,16 +63,24 @@ export async function mirrorTrade(members: readonly Member[], read: TradeReader)
     loans.set(member.cui, await loansWith(others, latestOf(member)));
   }
 
+  const byPartner = (invoices: MemberInvoice[]) => groupedBy(invoices, ({ partner_cif }) => partner_cif);
+  const boughtBy = new Map([...purchases].map(([cui, invoices]) => [cui, byPartner(invoices)]));
   for (const seller of members) {
+    const soldTo = byPartner(trade.sales.get(seller.cui) ?? []);
+    await turnOfEventLoop();
     for (const buyer of members) {
       if (seller === buyer) continue;
-      const sold = (trade.sales.get(seller.cui) ?? []).filter(({ partner_cif }) => partner_cif === buyer.cui);
-      const bought = (purchases.get(buyer.cui) ?? []).filter(({ partner_cif }) => partner_cif === seller.cui);
-      const { findings, compared, between, inTransit } = mirrorPair(seller, buyer, sold, bought);
-      trade.findings.push(...findings);
-      trade.compared += compared;
-      if (between.nr_facturi_vanzari + between.nr_facturi_achizitii > 0)
-        (trade.matrix[seller.cui] ??= {})[buyer.cui] = between;
+      const sold = soldTo.get(buyer.cui) ?? [];
+      const bought = boughtBy.get(buyer.cui)?.get(seller.cui) ?? [];
+      let inTransit = 0;
+      if (sold.length + bought.length > 0) {
+        const { findings, compared, between, late } = await mirrorPair(seller, buyer, sold, bought);
+        for (const finding of findings) trade.findings.push(finding);
+        trade.compared += compared;
+        inTransit = late;
+        if (between.nr_facturi_vanzari + between.nr_facturi_achizitii > 0)
+          (trade.matrix[seller.cui] ??= {})[buyer.cui] = between;
+      }
       if (!hasBooks(seller) || !hasBooks(buyer)) continue;
       const claims = balances.get(seller.cui)?.sales.get(buyer.cui) ?? 0;
       const datorie = balances.get(buyer.cui)?.purchase.get(seller.cui) ?? 0;
@@ -107,7 +117,7 @@ function followingOf(member: MemberWithBooks): FirmPeriod | undefined {
 }
 
 /** Looks for what one member invoiced to another in the other's books. */
-function mirrorPair(seller: Member, buyer: Member, sold: MemberInvoice[], bought: MemberInvoice[]) {
+async function mirrorPair(seller: Member, buyer: Member, sold: MemberInvoice[], bought: MemberInvoice[]) {
   const isOfTheseMonths = ({ period }: MemberInvoice) => buyer.held.includes(period);
   // Of a month without the buyer's books nothing can be said.
   const comparable = sold.filter(
@@ -122,8 +132,8 @@ function mirrorPair(seller: Member, buyer: Member, sold: MemberInvoice[], bought
     total: grossOf(invoice),
     total_fara_tva: invoice.total,
   }));
-  const inTime = matchDirection(sent, bought.filter(isOfTheseMonths), { ownNumbers: true });
-  const { missingInSaft, differences, missingInEfactura } = matchDirection(sent, bought, {
+  const inTime = await matchInTurns(sent, bought.filter(isOfTheseMonths), { ownNumbers: true });
+  const { missingInSaft, differences, missingInEfactura } = await matchInTurns(sent, bought, {
     ownNumbers: true,
   });
   const missing = new Set(missingInSaft.map(({ invoice }) => invoice));
@@ -169,7 +179,7 @@ function mirrorPair(seller: Member, buyer: Member, sold: MemberInvoice[], bought
       ambele_importate:
         hasBooks(seller) && hasBooks(buyer) && seller.missing.length + buyer.missing.length === 0,
     },
-    inTransit: sum(late),
+    late: sum(late),
   };
 }
 

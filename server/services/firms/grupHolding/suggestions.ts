@@ -15,7 +15,8 @@ export async function suggestMembers(
   const others = (await companiesOf(userId)).filter(({ cui }) => !members.includes(cui));
   if (members.length === 0 || others.length === 0) return { sugestii: [], surse_fara_raspuns: [] };
   const names = new Map(others.map(({ cui, name }) => [cui, name]));
-  const questions = members.map((member) => [member, ...[...names.keys()].sort()].join(' '));
+  const codes = [...names.keys()].sort().join(' ');
+  const questions = members.map((member) => `${member} ${codes}`);
   const { answers, unanswered } = await related(questions);
   const found = new Map<string, MemberSuggestion>();
   for (const { cui_partener, denumire_partener, admin_nume } of [...answers.values()].flat()) {

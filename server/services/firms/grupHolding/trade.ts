@@ -145,9 +145,10 @@ async function partnersAmong(others: readonly string[], kind: InvoiceKind, impor
        .join(' OR ')})`,
     [importId, ...columns.flatMap(() => endings)],
   );
+  const wanted = new Set(others);
   return rows.flatMap((row) => {
     const codes = [row.vat_number, row.registration, row.partner_id].map(cuiCanonic);
-    const code = codes.find((one) => others.includes(one));
+    const code = codes.find((one) => wanted.has(one));
     return code === undefined ? [] : [{ ...row, code }];
   });
 }
