@@ -42,9 +42,12 @@ export async function computeStatisticaUe(
     for (const side of ['sales', 'purchase'] as const) {
       for await (const { month, account, country, amount } of tradeOf(id, side, months)) {
         const ofMonth = rows.get(month);
-        const key = `${account} ${country}`;
-        const row = ofMonth?.get(key) ?? {
-          account_id: account,
+        if (!ofMonth) continue;
+        const hasRoom = ofMonth.size < mostRows || ofMonth.has(`${account} ${country}`);
+        const account_id = hasRoom ? account : 'Altele';
+        const key = `${account_id} ${country}`;
+        const row = ofMonth.get(key) ?? {
+          account_id,
           account_description: '',
           tara: country,
           tara_nume: EU_COUNTRY_NAMES[country] ?? country,
@@ -52,7 +55,7 @@ export async function computeStatisticaUe(
           purchases: 0,
         };
         row[side === 'sales' ? 'sales' : 'purchases'] += amount;
-        ofMonth?.set(key, row);
+        ofMonth.set(key, row);
       }
     }
   }
@@ -81,6 +84,9 @@ export async function computeStatisticaUe(
     grandTotals: totalsOf(ofMonths.map(({ totals }) => totals)),
   };
 }
+
+/** Of a month. Further accounts are added up by country. */
+const mostRows = 5000;
 
 const totalsOf = (rows: Sides[]): Sides => ({
   sales: sumOf(rows, 'sales'),

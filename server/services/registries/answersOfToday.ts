@@ -21,9 +21,13 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
   }
   const kept = new Map<string, Call>();
   let day = '';
+  let letters = 0;
 
   return async (codes: readonly string[]) => {
-    if (day !== romanianDate()) kept.clear();
+    if (day !== romanianDate() || letters > mostLetters) {
+      kept.clear();
+      letters = 0;
+    }
     day = romanianDate();
     const due: string[] = [];
     let begin = () => {};
@@ -37,6 +41,7 @@ export function answersOfToday<Answer>(ask: (codes: string[]) => Promise<Readonl
       let own = kept.get(code);
       if (!own || own.until <= Date.now() || own.open > most) {
         due.push(code);
+        letters += code.length;
         kept.set(code, (own = call));
       }
       calls.push(own);
@@ -85,6 +90,9 @@ function unlessGone<T>(answer: Promise<T>): Promise<T> {
 const noEnd = new AbortController().signal;
 
 const codesOfOneCall = 100;
+
+/** Of all codes that are kept: a question about a group's firms names thousands of others. */
+const mostLetters = 50_000_000;
 
 /** Milliseconds after which a silent registry is asked again. */
 const patience = 5 * 60_000;

@@ -110,9 +110,9 @@ export function findingsAmong(sales: Trade, purchases: Trade) {
     const { key, amount, hasRates } = product;
     if (!hasRates || amount < significant) return;
     const kinds = [...new Set(trade.rowsOf(key).map(({ kind }) => kind))].filter(({ rate }) => rate > 0);
-    const differing = kinds.filter(({ month, rate }) =>
-      kinds.some((other) => other.month === month && other.rate !== rate),
-    );
+    const rates = new Map<number, Set<number>>();
+    for (const { month, rate } of kinds) rates.set(month, (rates.get(month) ?? new Set()).add(rate));
+    const differing = kinds.filter(({ month }) => Number(rates.get(month)?.size) > 1);
     const taxCodes = [...new Set(differing.map(({ taxCode }) => taxCode))].sort();
     if (taxCodes.length > 0) tvaInconsistent.add({ key, taxCodes, amount, side });
   }

@@ -98,11 +98,14 @@ function tradesOf(
   const tradeOf = (side: InvoiceKind) =>
     new Trade(
       imports.map((sums) => sums[side]),
-      [...months].filter(isInTime).sort(),
+      [...months].filter(isInTime).sort().slice(-mostMonths),
       cont.replace(/[^A-Za-z0-9.]/g, ''),
     );
   return { purchase: tradeOf('purchase'), sales: tradeOf('sales') };
 }
+
+/** Dates that nobody meant would add thousands, each with figures of all partners and products that are shown. */
+const mostMonths = 1200;
 
 async function largestProducts(
   { purchase, sales }: Record<InvoiceKind, Trade>,

@@ -121,12 +121,13 @@ export class Trade {
   /** Of these months, in their order, and of the accounts that begin so. */
   constructor(imports: SideSums[], months: string[], account: string) {
     this.months = months;
+    const places = new Map(months.map((month, place) => [month, place]));
     const partners = new Map<string, Partner>();
     this.parts = imports.map((sums) => ({
       sums,
       kinds: sums.kinds.map((kind) => {
-        const month = months.indexOf(kind.month);
-        return month >= 0 && kind.account.startsWith(account) ? kindOf(kind.taxCode, month) : null;
+        const month = places.get(kind.month);
+        return month !== undefined && kind.account.startsWith(account) ? kindOf(kind.taxCode, month) : null;
       }),
       partners: sums.partners.map(({ id, name }) => {
         let partner = partners.get(id);
