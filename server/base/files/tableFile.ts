@@ -12,12 +12,15 @@ import { decodedInTurns } from './longText.ts';
 export type TableCell = string | number | null;
 
 /**
- * The rows of a workbook's first sheet, or of a text with separators; null for a workbook without sheets.
- * The content says what a file is: many programs call a page or a text ".xls". A workbook takes many times its
- * size: one file is read at a time, and only then comes into memory.
+ * For work on the rows of a workbook's first sheet, or of a text with separators; null for a workbook without sheets.
+ * The content says what a file is: many programs call a page or a text ".xls". It takes many times its size: one
+ * file is read at a time, and the next comes into memory once nobody works on this one.
  */
-export function readTable(path: string): Promise<TableCell[][] | null> {
-  return reading.use(async () => tableOf(await readFile(path)));
+export function withTable<Result>(
+  path: string,
+  work: (table: TableCell[][] | null) => Promise<Result>,
+): Promise<Result> {
+  return reading.use(async () => work(await tableOf(await readFile(path))));
 }
 
 const reading = placesFor(1);
@@ -43,11 +46,15 @@ async function tableOf(bytes: Uint8Array): Promise<TableCell[][] | null> {
 const mostRows = 100_000;
 /** No workbook has more; a file that is one single line would keep whoever looks for its columns busy. */
 const mostCells = 16_384;
-/** Nor has a cell of one more signs; whoever looks for its name would read it again and again. */
-const longestText = 32_767;
+/** What stands further to the right or is longer tells of no partner, and would be looked through again and again. */
+const mostColumns = 500;
+const longestText = 500;
+/** A workbook stores a text once, however many cells have it. */
+const mostLetters = 20_000_000;
 const tooManyRows = () => new Refusal(413, 'Lista are mai mult de 100.000 de rânduri.');
 const tooLarge = () =>
   new Refusal(413, 'Fișierul despachetat depășește 100 MB. Salvați numai lista, ca .csv.');
+const tooManyLetters = () => new Refusal(413, 'Lista are mai mult de 20 de milioane de litere.');
 const tooManyCells = () => new Refusal(413, 'Lista are un rând cu mai mult de 16.384 de celule.');
 
 /**
@@ -60,7 +67,9 @@ async function firstSheet(content: Uint8Array | string): Promise<TableCell[][] |
     workerData: {
       content,
       mostRows,
+      mostColumns,
       longestText,
+      mostLetters,
       mostBytes: 100 * 1024 ** 2,
       cellsInOneGo,
       library: createRequire(import.meta.url).resolve('@e965/xlsx'),
@@ -74,10 +83,11 @@ async function firstSheet(content: Uint8Array | string): Promise<TableCell[][] |
   try {
     for (;;) {
       const [part] = (await once(worker, 'message', ended)) as [
-        TableCell[][] | 'end' | 'no sheet' | 'too large',
+        TableCell[][] | 'end' | 'no sheet' | 'too large' | 'too many letters',
       ];
       if (part === 'no sheet') return null;
       if (part === 'too large') throw tooLarge();
+      if (part === 'too many letters') throw tooManyLetters();
       if (part === 'end') return rows;
       rows.push(...part);
       await turnOfEventLoop();
@@ -96,7 +106,8 @@ async function firstSheet(content: Uint8Array | string): Promise<TableCell[][] |
 const reader = `
   const { parentPort, workerData } = require('node:worker_threads');
   const zlib = require('node:zlib');
-  const { content, mostRows, longestText, mostBytes, cellsInOneGo, library } = workerData;
+  const { content, mostRows, mostColumns, longestText, mostLetters } = workerData;
+  const { mostBytes, cellsInOneGo, library } = workerData;
   const { CFB, read } = require(library);
   const isPage = typeof content === 'string';
 
@@ -125,10 +136,13 @@ const reader = `
   }
   CFB.utils.use_zlib({ ...zlib, InflateRaw });
 
+  let letters = 0;
   const valueOf = (cell) => {
     const value = cell && cell.t !== 'e' ? cell.v : null;
     const kept = typeof value === 'number' ? value : value == null ? null : String(value).slice(0, longestText);
-    take(typeof kept === 'string' ? 8 + kept.length : 8);
+    take(8);
+    if (typeof kept === 'string') letters += kept.length;
+    if (letters > mostLetters) throw new Error('too many letters');
     return kept;
   };
   function* parts() {
@@ -143,7 +157,7 @@ const reader = `
     let part = [];
     let cells = 0;
     for (const row of (sheet['!data'] ?? []).slice(0, mostRows + 1)) {
-      part.push(Array.from(row ?? [], valueOf));
+      part.push(Array.from((row ?? []).slice(0, mostColumns), valueOf));
       cells += 1 + part.at(-1).length;
       if (cells < cellsInOneGo) continue;
       yield part;
@@ -157,8 +171,8 @@ const reader = `
     try {
       parentPort.postMessage(next.next().value);
     } catch (error) {
-      if (room >= 0) throw error;
-      parentPort.postMessage('too large');
+      if (room >= 0 && letters <= mostLetters) throw error;
+      parentPort.postMessage(room < 0 ? 'too large' : 'too many letters');
     }
   };
   parentPort.on('message', send);
@@ -192,7 +206,7 @@ async function separatedRows(text: string): Promise<TableCell[][]> {
     if (row.length > mostCells) throw tooManyCells();
     if (end === separator && cell.lastIndex < content.length) continue;
     if (rows.length === mostRows) throw tooManyRows();
-    rows.push(row);
+    rows.push(row.slice(0, mostColumns));
     row = [];
   }
   return rows;

@@ -220,7 +220,7 @@ it('refuses in words what is no such list, keeps no file, and shows nothing to s
     [400, 'Nu am găsit date valide în fișier. ', compare('b.csv', `${header};;\n`)],
     [400, 'Fișierul nu poate fi citit. ', compare('b.xlsx', 'PK\x03\x04 nothing')],
     [413, 'Fișierul despachetat depășește 100 MB. ', compare('b.xlsx', await hugeWorkbook())],
-    [413, 'Fișierul despachetat depășește 100 MB. ', compare('b.xlsx', repeatedText())],
+    [413, 'Lista are mai mult de 20 de milioane de litere.', compare('b.xlsx', repeatedText())],
     [413, 'Lista are mai mult de 100.000 de rânduri.', compare('b.csv', header + '1;A\n'.repeat(100_000))],
     [413, 'Lista are un rând cu mai mult de 16.384 de celule.', compare('b.csv', 'a;'.repeat(20_000))],
   ];
@@ -242,15 +242,19 @@ async function hugeWorkbook() {
 /** The one text that it stores stands in each of its cells. */
 function repeatedText() {
   const book = utils.book_new();
-  const rows = Array.from({ length: 4000 }, () => ['A'.repeat(30_000)]);
+  const rows = Array.from({ length: 101 }, () => Array<string>(400).fill('A'.repeat(30_000)));
   utils.book_append_sheet(book, utils.aoa_to_sheet(rows), 'Balanta');
   return write(book, { bookType: 'xlsx', type: 'buffer', bookSST: true }) as Uint8Array;
 }
 
-it('reads no more of a name than a cell can hold', async () => {
+it('reads no more than 500 letters of a name, and 500 columns', async () => {
   const { body } = await compare('b.csv', `CUI;Denumire;SI;SF\n;${'Alfa'.repeat(100_000)};1;2\n`);
   const [listed] = body.differences.filter(({ _type }) => _type === 'only_excel');
-  expect(listed?.denumire).toHaveLength(32_767);
+  expect(listed?.denumire).toHaveLength(500);
+  const wide = [[...Array<null>(500).fill(null), 'CUI', 'Denumire']];
+  for (const file of [workbook('xlsx', wide), wide.join(';')]) {
+    expect((await compare('b.xlsx', file)).body.error).toMatch(/^Nu am detectat coloanele/);
+  }
 });
 
 it('reads a workbook of 20,000 partners while others are answered', async () => {

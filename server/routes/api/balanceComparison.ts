@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
-import type { BalanceComparisonRoutes } from '../../../contract/balanceComparison.ts';
-import { readTable } from '../../base/files/tableFile.ts';
+import type { BalanceComparison, BalanceComparisonRoutes } from '../../../contract/balanceComparison.ts';
+import { withTable } from '../../base/files/tableFile.ts';
 import { analysisPlaces } from '../../base/work/places.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
@@ -10,7 +10,8 @@ import { failingAs } from '../frame/failures.ts';
 import { fieldsOf } from '../frame/fields.ts';
 import { inParts, withLongLists } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
-import { routesOf, type RequestTo } from '../frame/routes.ts';
+import { largeReply } from '../frame/places.ts';
+import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
 import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
 
 /** A user's own list of partner balances, set beside those of an import. */
@@ -19,10 +20,19 @@ export const balanceComparisonRoutes = routesOf<BalanceComparisonRoutes>({
     uploadSingle('file'),
     failingAs('Compare Balanta', (request) =>
       withUploads(request, (files) =>
-        ofImport(async (importId) => {
-          const { differences, ...comparison } = await compareWithList(importId, request, files[0]);
-          await removeUploads(files);
-          return withLongLists(comparison, { differences: inParts(differences) });
+        ofImport((importId): ReplyWriter<BalanceComparison> => {
+          const reply = largeReply<BalanceComparison>(async () => {
+            const { differences, ...comparison } = await compareWithList(importId, request, files[0]);
+            await removeUploads(files);
+            return withLongLists(comparison, { differences: inParts(differences) });
+          });
+          return async (response) => {
+            try {
+              await reply(response);
+            } finally {
+              await removeUploads(files);
+            }
+          };
         })(request),
       ),
     ),
@@ -42,9 +52,10 @@ async function compareWithList(
   const [type, accountId] = [textOf(fields.type), textOf(fields.accountId)];
   if (type === '' || accountId === '') throw new Refusal(400, 'Parametri lipsă (type, accountId)');
   if (list.size > 20 * 1024 ** 2) throw new Refusal(413, 'Lista depășește limita de 20 MB.');
-  const table = await readTable(list.path);
-  if (!table) throw new Refusal(400, 'Fișierul nu conține niciun sheet.');
   const partners = type === 'suppliers' ? 'suppliers' : 'customers';
-  const compare = () => givingWay(() => compareAnalyticBalance(importId, partners, accountId, table));
-  return analysisPlaces.use(compare);
+  return withTable(list.path, (table) => {
+    if (!table) throw new Refusal(400, 'Fișierul nu conține niciun sheet.');
+    const compare = () => givingWay(() => compareAnalyticBalance(importId, partners, accountId, table));
+    return analysisPlaces.use(compare);
+  });
 }

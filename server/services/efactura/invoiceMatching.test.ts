@@ -184,14 +184,13 @@ it('takes no pair from an invoice that fits better', async () => {
 });
 
 it('looks at a thousand invoices of one number and amount, and does not count those that are taken', async () => {
-  const twice = Array.from({ length: 1001 }, (): Booked[] => [
-    ['A-1', '34', 121],
-    ['A-1', '34', 121],
-  ]).flat();
-  const sent = twice.map((_, i): Sent => [`${i}B/1`, '12', 121]);
-  expect(await matched(sent, twice)).toEqual([]);
-  const longAgo = twice.slice(0, 1000).map(([...one]): Booked => [...one, { invoice_date: '2020-01-15' }]);
-  expect((await matched(sent.slice(0, 1), [...longAgo, ...twice]))[0]).toBe('not booked: 0B/1');
+  const booked = (count: number, invoice_date: string) =>
+    Array.from({ length: count }, (): Booked => ['A-1', '34', 121, { invoice_date }]);
+  const many = booked(2002, '2026-01-15');
+  const sent = many.map((_, i): Sent => [`${i}B/1`, '12', 121]);
+  expect(await matched(sent, many)).toEqual([]);
+  const lost = await matched(sent.slice(0, 1), [...booked(1000, '2020-01-15'), ...many]);
+  expect(lost[0]).toBe('not booked: 0B/1');
 });
 
 it('asks only Romanian partners for e-invoices', async () => {
