@@ -88,6 +88,11 @@ it('heads every page of a long invoice, and names a credit note', async () => {
   }
 });
 
+it('draws 5,000 letters of a text', async () => {
+  const pages = await drawn(eInvoiceXml({ lines: [{ name: 'W'.repeat(6000), amount: 1, rate: 21 }] }), '');
+  expect(pages.flat().join('').replace(/[^W…]/g, '')).toBe(`${'W'.repeat(4999)}…`);
+});
+
 it('writes the lines of a long invoice as the document gets to them, and lets others have their turn', async () => {
   const invoice = await parseUblInvoiceFull(eInvoiceFile('discounts'));
   const [line] = invoice?.linii ?? [];

@@ -63,9 +63,15 @@ function findInvoices(userId: number, { id, cui, numar }: { id?: number; cui?: s
 
 /** An e-invoice to be read and passed on. `directie` as the archive has it. */
 export async function generateInvoicePdf(
-  invoice: InvoiceContent,
+  content: InvoiceContent,
   { directie }: { directie?: string } = {},
 ): Promise<InstanceType<typeof PDFDocument>> {
+  const invoice = {
+    ...shortened(content),
+    furnizor: shortened(content.furnizor),
+    client: shortened(content.client),
+    tva: content.tva.map((part) => shortened(part)),
+  };
   const pdf = await openPdf({
     title: `${invoice.tip} ${invoice.numar}`,
     margins: { top: 100, bottom: 58, side: 46 },
@@ -87,6 +93,15 @@ export async function generateInvoicePdf(
     paragraph(pdf, `Note: ${trunc(invoice.note, 600)}`, { ...muted, face: 'Italic', size: 8 });
   }
   return pdf.doc;
+}
+
+/** An invoice may hold texts of megabytes, and a long word is measured once for each line that it takes. */
+function shortened<Part extends object>(part: Part): Part {
+  const copy = { ...part };
+  const texts = Object.entries(copy).flatMap(([name, value]) =>
+    typeof value === 'string' ? [[name, trunc(value, 5000)] as const] : [],
+  );
+  return { ...copy, ...Object.fromEntries(texts) };
 }
 
 const muted = { size: 8.5, colour: pdfPalette.gray500 };
@@ -167,7 +182,7 @@ async function drawLines(pdf: Pdf, { linii }: InvoiceContent): Promise<void> {
 /** Each is written when the table gets to it: an invoice may have tens of thousands. */
 function* rowsOf(lines: InvoiceContent['linii']): Generator<TableCell[]> {
   for (const [index, line] of lines.entries()) {
-    const { denumire, descriere, cantitate, um, pret_unitar, cota_tva, valoare } = line;
+    const { denumire, descriere, cantitate, um, pret_unitar, cota_tva, valoare } = shortened(line);
     yield [
       index + 1,
       {
