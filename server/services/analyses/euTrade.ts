@@ -14,6 +14,7 @@ import {
 import type { Document } from '../../base/documents/wholeFile.ts';
 import { getDatabase } from '../../config/database.ts';
 import { romanianDate, withShownDays } from '../../utils/clock.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { hasDocuments, invoiceTables, openBooks, periodsOf, type InvoiceKind } from '../books/index.ts';
@@ -148,6 +149,7 @@ async function accountNames(importIds: number[], accounts: string[]): Promise<Ma
         [...ids, ...codes],
       );
       for (const { account, name } of rows) names.set(account, decodeXmlReferences(name));
+      await turnOfEventLoop();
     }
   }
   return names;

@@ -140,9 +140,10 @@ async function costStructure(period: FirmPeriod, expenses: number): Promise<stri
   const names = new Map((await chartOfPeriod(period)).map((one) => [one.account_id, one.description]));
   const turnovers = [];
   for (const { id } of period.imports) {
-    turnovers.push(...(await openBooks(id).turnoverWithoutClosing.byAccount()));
+    turnovers.push([...(await openBooks(id).turnoverWithoutClosing.byAccount())]);
   }
   const accounts = turnovers
+    .flat()
     .filter(([account]) => account.startsWith('6'))
     .map(([account, { debit, credit }]) => ({ account, amount: debit - credit }))
     .sort((a, b) => (a.account < b.account ? -1 : 1));

@@ -6,7 +6,7 @@ import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { halfDeducted } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
+import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { hasDocuments, openBooks, periodsOf, prefixCondition, type Books } from '../books/index.ts';
 import { report, type Notice } from '../corelatii/report.ts';
@@ -282,8 +282,7 @@ async function archivedInvoices(file: FileToCompare, firm: ListedFirm, booked: I
     for (const row of rows) {
       const partner_cif = cuiCanonic(row.partner_cif);
       if (!row.invoice_number) {
-        const days = found.unread.get(partner_cif) ?? [];
-        found.unread.set(partner_cif, [...days, messageDate(row)]);
+        addTo(found.unread, partner_cif, messageDate(row));
         continue;
       }
       const date = (row.issue_date ?? '').slice(0, 10);

@@ -17,8 +17,9 @@ export function consolidate(
   const affiliates = Math.min(total('afiliati_451d'), total('afiliati_451c'));
   const financing = round2(affiliates + loans);
   // What was sold to a member without books stands in nobody's expenses.
+  const withBooks = new Set(scores.map(({ cui }) => cui));
   const isInBoth = (seller: string, buyer: string) =>
-    matrix[seller]?.[buyer] !== undefined && scores.some(({ cui }) => cui === buyer);
+    matrix[seller]?.[buyer] !== undefined && withBooks.has(buyer);
   const traded = round2(
     [...sales]
       .flatMap(([seller, invoices]) => invoices.filter(({ partner_cif }) => isInBoth(seller, partner_cif)))

@@ -6,6 +6,7 @@ import { round2 } from '../../../utils/money.ts';
 import {
   ensureDocumentSums,
   invoiceTables,
+  openBooks,
   prefixCondition,
   type FirmPeriod,
   type InvoiceKind,
@@ -137,18 +138,22 @@ async function partnersAmong(others: readonly string[], kind: InvoiceKind, impor
   const length = Math.min(...others.map((code) => code.length));
   const endings = [...new Set(others.map((code) => code.slice(-length)))];
   const columns = ['tax_registration_number', 'registration_number', partner];
-  const rows = await getDatabase().all<PartnerRow>(
-    `SELECT ${partner} AS partner_id, account_id, tax_registration_number AS vat_number,
-       registration_number AS registration, closing_debit_balance AS debit, closing_credit_balance AS credit
-     FROM ${partners} WHERE import_id = ? AND (${columns
-       .map((column) => `SUBSTR(${column}, -${length}) IN (${placeholders(endings)})`)
-       .join(' OR ')})`,
-    [importId, ...columns.flatMap(() => endings)],
-  );
   const wanted = new Set(others);
-  return rows.flatMap((row) => {
-    const codes = [row.vat_number, row.registration, row.partner_id].map(cuiCanonic);
-    const code = codes.find((one) => wanted.has(one));
-    return code === undefined ? [] : [{ ...row, code }];
-  });
+  const found: (PartnerRow & { code: string })[] = [];
+  for await (const rows of openBooks(importId).slices<PartnerRow>({
+    select: `${partner} AS partner_id, account_id, tax_registration_number AS vat_number,
+      registration_number AS registration, closing_debit_balance AS debit, closing_credit_balance AS credit`,
+    from: partners,
+    where: columns
+      .map((column) => `SUBSTR(${column}, -${length}) IN (${placeholders(endings)})`)
+      .join(' OR '),
+    parameters: columns.flatMap(() => endings),
+  })) {
+    for (const row of rows) {
+      const codes = [row.vat_number, row.registration, row.partner_id].map(cuiCanonic);
+      const code = codes.find((one) => wanted.has(one));
+      if (code !== undefined) found.push({ ...row, code });
+    }
+  }
+  return found;
 }
