@@ -63,6 +63,18 @@ test('sums the quarter by month, account and country, each invoice once', async 
   ]);
 });
 
+test('names 5,000 accounts a month, and adds up the others by country', async () => {
+  const file = emptyBooks({ start_date: '2025-03-01' });
+  file.customer('Berlin', { address_country: 'DE' });
+  const lines = Array.from({ length: 5002 }, (_, i) => ({ account_id: `707.${10_000 + i}`, amount: 1 }));
+  file.sale({ customer: 'Berlin', lines });
+  const { userId } = await importFixture(db, file);
+  const { months } = await computeStatisticaUe(userId, file.header.cui, '1', '2025');
+  const { rows = [], totals } = months[2] ?? {};
+  expect([rows.length, totals?.sales]).toEqual([5001, 5002]);
+  expect(rows.at(-1)).toMatchObject({ account_id: 'Altele', tara: 'DE', sales: 2 });
+});
+
 test.each([
   ['2027-01-15', undefined, undefined, 4, 2026],
   ['2027-01-15', '2', undefined, 2, 2026],

@@ -36,6 +36,17 @@ test('a registry is asked once a day for each code, and after some minutes where
   expect(asked).toEqual(['1,2', '1,2', '3', '1']);
 });
 
+test('what was asked is forgotten above 50 million letters', async () => {
+  const asked: number[] = [];
+  const names = answersOfToday((codes) => {
+    asked.push(...codes.map(({ length }) => length));
+    return Promise.resolve(new Map(codes.map((code) => [code, null])));
+  });
+  const long = '1'.repeat(50_000_000);
+  for (const code of ['1', '1', long, '1', '1']) await names([code]);
+  expect(asked).toEqual([1, long.length, 1]);
+});
+
 test('what somebody asks takes his turns, also when others wait for it', async () => {
   const callers: unknown[] = [];
   const names = answersOfToday((codes) => {

@@ -117,6 +117,18 @@ test('every line of the periods counts once, in the month of its invoice', async
   expect(await asked({ limit: '1' })).toEqual([72, 2, ['Miere & nuci']]);
 });
 
+test('the latest 1,200 months count', async () => {
+  const dates = Array.from(
+    { length: 1201 },
+    (_, i) => `${1925 + Math.floor(i / 12)}-${String((i % 12) + 1).padStart(2, '0')}-02`,
+  );
+  const sales = Object.fromEntries(
+    dates.map((date): [string, Line[]] => [`${date} Alfa`, [['Ceai', 1, 10]]]),
+  );
+  const { months, totals } = await analysisOf([books('2025-01', sales)]);
+  expect([months.length, months[0], totals.sales]).toEqual([1200, '1925-02', 12_000]);
+});
+
 test('an import is read once, a new month costs only itself, and a deleted one is forgotten', async () => {
   const stored = async () =>
     (await db.all<{ id: number }>('SELECT DISTINCT import_id AS id FROM produse_facturate ORDER BY 1'))
