@@ -1,4 +1,4 @@
-import type { GroupRoutes } from '../../../contract/groups.ts';
+import type { GroupReport, GroupRoutes } from '../../../contract/groups.ts';
 import { againIfReplaced } from '../../base/documents/source.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import {
@@ -17,6 +17,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf, idOf, wholeNumberOf, writtenText } from '../frame/fields.ts';
+import { inParts, withLongLists } from '../frame/lists.ts';
 import { analysis } from '../frame/places.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 
@@ -56,7 +57,10 @@ async function report(request: RequestTo<'GET /grupuri/:id/raport'>) {
   if (group.firme.length < 2) throw new Refusal(400, 'Adaugă cel puțin 2 firme în grup.');
   const userId = signedInUser(request).id;
   const build = () => buildGroupReport(userId, group, monthAsked(request));
-  return analysis(() => givingWay(() => againIfReplaced(build)));
+  return analysis<GroupReport>(async () => {
+    const { oglinda, ...rest } = await givingWay(() => againIfReplaced(build));
+    return withLongLists(rest, { oglinda: inParts(oglinda) });
+  });
 }
 
 async function reportPdf(request: RequestTo<'GET /grupuri/:id/raport/pdf'>) {
