@@ -3,6 +3,7 @@ import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { startsWithAny } from './accountCodes.ts';
 import type { JournalLine } from './figures.ts';
+import { withoutTakenBack } from './takenBack.ts';
 
 /** Money, and what lies close to it; 519 is what the banks lend for a short time. */
 export const TREASURY_PREFIXES = ['511', '512', '513', '514', '519', '531', '532', '541', '542', '581'];
@@ -110,26 +111,14 @@ function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
     return !opposite;
   });
   // Card takings arrive less the bank's fee: what remains of both sides is all that came or went.
-  const left = withoutTransfers(unmatched);
+  // Money that only went from one purse into another came from nobody.
+  const left = withoutTakenBack(unmatched, ({ net }) => net);
   const rest = left.reduce((sum, { net }) => sum + net, 0);
   const isRed = left.every((line) => line.isRed);
   if (round2(rest) !== 0) add(flows, main.account, rest, isRed);
 }
 
 const isSettlement = ({ account }: Line) => /^4[0-6]/.test(account);
-
-/** Money that only went from one purse into another came from nobody. */
-function withoutTransfers(money: Line[]): Line[] {
-  const moved = new Set<Line>();
-  const unpaired = new Map<number, Line[]>();
-  for (const line of money) {
-    const amount = round2(line.net);
-    const other = unpaired.get(-amount)?.shift();
-    if (other) moved.add(line).add(other);
-    else unpaired.set(amount, [...(unpaired.get(amount) ?? []), line]);
-  }
-  return money.filter((line) => !moved.has(line));
-}
 
 /** Gives the first line, not given before, that takes what another one brings. */
 function oppositesAmong(lines: Line[]): (net: number) => Line | undefined {
