@@ -19,6 +19,16 @@ export async function inTurns<Item>(items: Iterable<Item>, take: (item: Item) =>
   }
 }
 
+/** As `flatMap`. */
+export async function flatMapInTurns<Item, Found>(
+  items: Iterable<Item>,
+  find: (item: Item) => Found[],
+): Promise<Found[]> {
+  const all: Found[] = [];
+  await inTurns(items, (item) => void all.push(...find(item)));
+  return all;
+}
+
 /** As `toSorted`: what compares alike stays in its order. */
 export async function sortedInTurns<Item>(
   items: readonly Item[],

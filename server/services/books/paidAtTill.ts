@@ -1,7 +1,9 @@
-import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
+import { addTo, placeholders, slicesOf } from '../../utils/lists.ts';
+import { flatMapInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import type { CashBook, CashWithPartner } from './cashBook.ts';
 import { paymentSlices } from './paymentSlices.ts';
+import { withoutTakenBack } from './takenBack.ts';
 
 interface Payment {
   customer: string;
@@ -33,18 +35,17 @@ export async function paidAtTill<One extends CashReceipts>(
   { days }: CashBook,
   receipts: One[],
 ): Promise<One[]> {
-  const payments = groupedBy(
-    await paymentsOf(importId, receipts),
-    ({ customer, day }) => customer + (day ?? '').slice(0, 10),
-  );
+  const payments = await paymentsOf(importId, receipts);
+  const toCards = sumsByDay(days, 'toCards');
   const hasLeft = depositsOf(days);
   const inOrder = receipts.toSorted((one, other) => (one.day < other.day ? -1 : 1));
-  return inOrder.map((one) => {
+  return flatMapInTurns(inOrder, (one) => {
     const { partner, day, entries, leavesBy } = one;
-    const known = payments.get(partner + day) ?? [];
-    let byCard = round2([...days.values()].reduce((sum, sums) => sum + (sums.get(day)?.toCards ?? 0), 0));
-    const counted = withoutReversed(entries).flatMap((entry) => {
-      const methods = methodsOf(entry, known);
+    const methodsOf = methodsAmong(payments.get(partner + day) ?? []);
+    let byCard = round2(toCards.get(day) ?? 0);
+    // An entry in red and the one that it takes back tell nothing.
+    const counted = withoutTakenBack(entries, ({ amount }) => amount).flatMap((entry) => {
+      const methods = methodsOf(entry);
       const are = (codes: string[]) => (method: string) => codes.includes(method);
       const sure = { ...entry, unsure: 0, mayBeCard: 0, stayed: 0, methods: [] };
       if (methods.some(are(inCash))) return sure;
@@ -57,58 +58,71 @@ export async function paidAtTill<One extends CashReceipts>(
       byCard = round2(byCard - entry.amount);
       return { ...sure, mayBeCard: entry.amount };
     });
-    return {
-      ...one,
+    const sums = {
       amount: sumOf(counted, 'amount'),
       unsure: sumOf(counted, 'unsure'),
       mayBeCard: sumOf(counted, 'mayBeCard'),
       stayed: sumOf(counted, 'stayed'),
       methods: [...new Set(counted.flatMap(({ methods }) => methods))],
     };
+    return [{ ...one, ...sums }];
   });
 }
 
-/** Whether as much went from the desks to the bank within some days: each sum answers for one payment. */
-function depositsOf(days: CashBook['days']): (amount: number, from: string, to: string) => boolean {
-  const left = new Map<string, number>();
+/** Over all desks. */
+function sumsByDay(days: CashBook['days'], what: 'deposited' | 'toCards'): Map<string, number> {
+  const byDay = new Map<string, number>();
   for (const sums of days.values()) {
-    for (const [day, { deposited }] of sums) left.set(day, (left.get(day) ?? 0) + deposited);
+    for (const [day, { [what]: sum }] of sums) byDay.set(day, (byDay.get(day) ?? 0) + sum);
   }
+  return byDay;
+}
+
+/** Whether as much went from the desks to the bank within some days, asked day by day: each sum answers for one payment. */
+function depositsOf(days: CashBook['days']): (amount: number, from: string, to: string) => boolean {
+  const left = [...sumsByDay(days, 'deposited')]
+    .map(([day, deposited]) => ({ day, deposited }))
+    // Files hold "2025-02-31" too; of other texts any number may stand between two days.
+    .filter(({ day }) => /^\d{4}-[01]\d-[0-3]\d$/.test(day))
+    .sort((one, other) => (one.day < other.day ? -1 : 1));
+  let first = 0;
   return (amount, from, to) => {
-    const inTime = [...left].filter(([day]) => day >= from && day <= to).sort();
-    if (round2(inTime.reduce((sum, [, deposited]) => sum + deposited, 0)) < round2(amount)) return false;
-    for (const [day, deposited] of inTime) {
-      const taken = Math.min(deposited, amount);
-      left.set(day, deposited - taken);
+    while ((left[first]?.day ?? from) < from) first += 1;
+    const inTime: typeof left = [];
+    for (let one = left[first]; one && one.day <= to; one = left[first + inTime.length]) inTime.push(one);
+    if (sumOf(inTime, 'deposited') < round2(amount)) return false;
+    for (const one of inTime) {
+      const taken = Math.min(one.deposited, amount);
+      one.deposited -= taken;
       amount -= taken;
     }
     return true;
   };
 }
 
-/** How an entry was paid by the file's payments: those with its id or its amount, and both where there are such. */
-function methodsOf({ id, amount }: CashWithPartner['entries'][number], payments: Payment[]): string[] {
-  const narrowed = (list: Payment[], test: (payment: Payment) => boolean) =>
-    list.some(test) ? list.filter(test) : list;
-  const hasId = (payment: Payment) => payment.id === id;
-  const hasAmount = (payment: Payment) => round2(payment.amount) === round2(amount);
-  const found = payments.filter((payment) => hasId(payment) || hasAmount(payment));
-  return narrowed(narrowed(found, hasId), hasAmount).map(({ method }) => method?.trim() ?? '');
-}
-
-/** An entry in red and the one that it takes back tell nothing. */
-function withoutReversed(entries: CashWithPartner['entries']): CashWithPartner['entries'] {
-  const left: typeof entries = [];
-  for (const entry of entries) {
-    const other = left.findIndex(({ amount }) => round2(amount + entry.amount) === 0);
-    if (other < 0) left.push(entry);
-    else left.splice(other, 1);
+/** How an entry was paid by payments of its day: those with its id or its amount, and both where there are such. */
+function methodsAmong(payments: Payment[]): (entry: Pick<Payment, 'id' | 'amount'>) => string[] {
+  const known = new Map<string, Set<string>>();
+  for (const payment of payments) {
+    const written = payment.method?.trim() ?? '';
+    const method = [...inCash, ...otherwise].includes(written) ? written : '';
+    for (const key of keysOf(payment)) known.set(key, (known.get(key) ?? new Set()).add(method));
   }
-  return left;
+  return (entry) => {
+    const surest = keysOf(entry).find((key) => known.has(key)) ?? '';
+    return [...(known.get(surest) ?? [])];
+  };
 }
 
-async function paymentsOf(importId: number, receipts: CashWithPartner[]): Promise<Payment[]> {
-  const found: Payment[] = [];
+/** The surest first. */
+function keysOf({ id, amount }: Pick<Payment, 'id' | 'amount'>): string[] {
+  const lei = round2(amount);
+  return [`both ${lei} ${id}`, `id ${id}`, `amount ${lei}`];
+}
+
+/** Under the customer and the day. */
+async function paymentsOf(importId: number, receipts: CashWithPartner[]): Promise<Map<string, Payment[]>> {
+  const found = new Map<string, Payment[]>();
   for (const customers of slicesOf([...new Set(receipts.map(({ partner }) => partner))], 500)) {
     for await (const payments of paymentSlices<Payment>(importId, {
       select: `line.customer_id AS customer, payment.transaction_date AS day, payment.transaction_id AS id,
@@ -117,7 +131,7 @@ async function paymentsOf(importId: number, receipts: CashWithPartner[]): Promis
       where: `line.counts = 1 AND line.customer_id IN (${placeholders(customers)})`,
       parameters: customers,
     })) {
-      found.push(...payments);
+      for (const one of payments) addTo(found, one.customer + (one.day ?? '').slice(0, 10), one);
     }
   }
   return found;

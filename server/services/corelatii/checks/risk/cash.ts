@@ -1,5 +1,6 @@
 import { addDays, isDate, nextWorkingDay } from '../../../../../contract/calendar.ts';
 import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
+import { flatMapInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
 import {
@@ -7,6 +8,7 @@ import {
   figure,
   markup,
   report,
+  reportEach,
   reportFinding,
   rulesOf,
   text,
@@ -154,7 +156,7 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
   const { end } = await periodOf(run);
   const names = { supplier: await books.suppliers.names(), customer: await books.customers.names() };
   const isExcessive = ({ amount, most }: { amount: number; most: number }) => amount > most + 0.001;
-  const suspects = partners.flatMap((one) => {
+  const suspects = await flatMapInTurns(partners, (one) => {
     const name = one.kind === 'supplier' ? names.supplier.get(one.partner) : undefined;
     const isMarket = cashAndCarry.test(decodeXmlReferences(name ?? ''));
     const limit = isMarket ? legalLimits.cashAndCarry : cashPerPartner;
@@ -185,8 +187,11 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
 
   for (const { kind, rule, act, many, preposition, also } of directions) {
     const found = excessive.filter((one) => one.kind === kind);
-    report(run, rule, {
-      findings: found.map((one) => {
+    await reportEach(
+      run,
+      rule,
+      found,
+      (one) => {
         const { day, partner, accounts, amount, byStaff, most, mostAtMarkets } = one;
         const sum = round2(amount);
         const inCash = amount - one.unsure - one.mayBeCard - one.stayed;
@@ -196,7 +201,7 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
         return {
           title: text`${what} cash ${sum} RON la ${day}`,
           details:
-            markup`${what} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${accounts.join(', ')}) ` +
+            markup`${what} numerar de ${sum} RON ${preposition} ${names[kind].get(partner) ?? partner} (${[...accounts].join(', ')}) ` +
             markup`la data ${day}. Limita legală pentru ${many} cash este ${figure(most)} RON/zi/partener PJ.${also}` +
             doubts.map(([about, doubt]) => (round2(one[about]) > 0 ? doubt(one[about], one) : '')).join('') +
             (mostAtMarkets === undefined
@@ -208,8 +213,9 @@ export async function verifyPlatiCashPesteLimit(run: Run): Promise<void> {
           found: sum,
           subject: { kind, code: partner },
         };
-      }),
-    });
+      },
+      false,
+    );
   }
   const most = inForce(cashPerPartner, end);
   report(run, cashRules['PCL-001'], {
