@@ -36,7 +36,7 @@ export interface CashWithPartner {
   day: string;
   partner: string;
   /** Those of the partner that were settled. */
-  accounts: string[];
+  accounts: Set<string>;
   /** Paid to a supplier, got from a customer. */
   amount: number;
   /** How much of it staff paid who had been given an advance, perhaps by card. */
@@ -84,7 +84,7 @@ export async function cashBook(
         const key = [kind, day, partner].join('\0');
         const known = partners.get(key) ?? withNobodyYet({ kind, day, partner });
         partners.set(key, known);
-        known.accounts = [...new Set([...known.accounts, ...accounts])];
+        for (const account of accounts) known.accounts.add(account);
         known.amount += amount;
         known.byStaff += sign * byStaff;
         known.unsure += sign * unsure;
@@ -98,7 +98,7 @@ export async function cashBook(
 function withNobodyYet(one: Pick<CashWithPartner, 'kind' | 'day' | 'partner'>): CashWithPartner {
   return {
     ...one,
-    accounts: [],
+    accounts: new Set(),
     amount: 0,
     byStaff: 0,
     unsure: 0,
@@ -160,16 +160,27 @@ async function* entriesWithCash(importId: number): AsyncGenerator<Line[]> {
      WHERE import_id = ? AND ${prefixCondition('account_id', [...desks, ...advances])} AND tranzactie_id IS NOT NULL`,
     [importId],
   );
-  for (const part of slicesOf(entries, 500)) {
-    const lines = await db.all<Line>(
-      `SELECT line.tranzactie_id AS entry, entry.transaction_id AS id, entry.transaction_date AS day,
-         line.account_id AS account, line.supplier_id AS supplier, line.customer_id AS customer,
-         line.debit_amount AS debit, line.credit_amount AS credit
-       FROM transaction_lines AS line JOIN tranzactii AS entry ON entry.id = line.tranzactie_id
-       WHERE line.tranzactie_id IN (${placeholders(part)}) ORDER BY line.id`,
-      part.map(({ id }) => id),
+  for (const some of slicesOf(entries, 500)) {
+    const sizes = await db.all<{ entry: number; size: number }>(
+      `SELECT tranzactie_id AS entry, COUNT(*) AS size FROM transaction_lines
+       WHERE tranzactie_id IN (${placeholders(some)}) GROUP BY tranzactie_id ORDER BY MIN(id)`,
+      some.map(({ id }) => id),
     );
-    yield* groupedBy(lines, ({ entry }) => entry).values();
-    await turnOfEventLoop();
+    // An entry may hold a whole month.
+    let sum = 0;
+    for (const part of groupedBy(sizes, ({ size }) => Math.floor((sum += size) / linesInOneGo)).values()) {
+      const lines = await db.all<Line>(
+        `SELECT line.tranzactie_id AS entry, entry.transaction_id AS id, entry.transaction_date AS day,
+           line.account_id AS account, line.supplier_id AS supplier, line.customer_id AS customer,
+           line.debit_amount AS debit, line.credit_amount AS credit
+         FROM transaction_lines AS line JOIN tranzactii AS entry ON entry.id = line.tranzactie_id
+         WHERE line.tranzactie_id IN (${placeholders(part)}) ORDER BY line.id`,
+        part.map(({ entry }) => entry),
+      );
+      await turnOfEventLoop();
+      yield* groupedBy(lines, ({ entry }) => entry).values();
+    }
   }
 }
+
+const linesInOneGo = 20_000;

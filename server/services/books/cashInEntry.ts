@@ -104,11 +104,10 @@ export function partsOf(entry: Posted[]): Posted[][] {
   const parts: Posted[][] = [];
   const takeEven = (lines: Posted[], isClear: (same: Posted[]) => boolean): Posted[] =>
     [...groupedBy(lines, ({ amount }) => amount).values()].flatMap((same) => {
-      const [debits, credits] = (['debit', 'credit'] as const).map((side) =>
-        same.flatMap((line) => (line.side === side ? line.account : [])),
-      );
+      const [debits, credits] = [same.filter(isDebit), same.filter((line) => !isDebit(line))];
+      const credited = new Set(credits.map(({ account }) => account));
       // Of one account, they are two sums that happen to be the same.
-      const isEven = debits?.length === credits?.length && !debits?.some((one) => credits?.includes(one));
+      const isEven = debits.length === credits.length && !debits.some(({ account }) => credited.has(account));
       if (!isEven || !isClear(same)) return same;
       parts.push(same);
       return [];
@@ -150,6 +149,7 @@ function elsewhere(part: Posted[], side: Side): number {
   return throughBank(part, side) + sum(part, side, [partner, ...alsoSetOff]);
 }
 
+const isDebit = ({ side }: Posted) => side === 'debit';
 const isAtDesk = ({ account }: Posted) => startsWithAny(account, desks);
 const isAtBank = ({ account }: Posted) => startsWithAny(account, banks);
 const isPartners = ({ account }: Posted) => startsWithAny(account, Object.values(partnersOf));

@@ -26,6 +26,7 @@ test.each<{ name: string; notes: Note[]; left: Record<string, [debit: number, cr
     notes: [['121', '1171', 5000], ['471', '613', 420], ...closed],
     left: { '613': [0, 420] },
   },
+  { name: 'an expense line by line', notes: Array<Note>(100_000).fill(['121', '607', 1]), left: {} },
 ])('the closing of a month is told from the notes in the same entry: $name', ({ notes, left }) => {
   const sums = new JournalSums();
   const entry = notes.flatMap(([debit, credit, amount]) => [

@@ -135,16 +135,16 @@ function takenOver(
 ): JournalLine[] {
   const taking = entry.filter(takes);
   const closing = entry.filter((line) => !takes(line) && closes(line));
-  if (netOf(...taking, ...closing) === 0) return [...taking, ...closing];
+  if (netOf([...taking, ...closing]) === 0) return [...taking, ...closing];
 
   const counterparts = groupedBy(
     entry.filter((line) => /^[1-5]/.test(line.account) && !accounts.test(line.account) && !takes(line)),
-    (line) => netOf(line),
+    (line) => netOf([line]),
   );
-  const hasCounterpart = (line: JournalLine) => counterparts.get(-netOf(line))?.pop() !== undefined;
+  const hasCounterpart = (line: JournalLine) => counterparts.get(-netOf([line]))?.pop() !== undefined;
   // The result of last year may leave account 121 on the same day.
-  const carried = new Set(entry.flatMap((line) => (/^1(17|29)/.test(line.account) ? -netOf(line) : [])));
-  const rest = netOf(...taking.filter((line) => !carried.has(netOf(line))), ...closing);
+  const carried = new Set(entry.flatMap((line) => (/^1(17|29)/.test(line.account) ? -netOf([line]) : [])));
+  const rest = netOf([...taking.filter((line) => !carried.has(netOf([line]))), ...closing]);
   const ofNotes = new Set(closing.filter(hasCounterpart));
   // Production that was sold is debited more than credited, and closed from the other side.
   const closedOtherwise = entry.filter(
@@ -153,11 +153,11 @@ function takenOver(
   const doubtful = [
     ...[...ofNotes, ...closing.filter((line) => !ofNotes.has(line))].map((line) => ({
       line,
-      amount: netOf(line),
+      amount: netOf([line]),
     })),
-    ...closedOtherwise.map((line) => ({ line, amount: -netOf(line) })),
+    ...closedOtherwise.map((line) => ({ line, amount: -netOf([line]) })),
   ];
-  const odd = netOf(...ofNotes) === rest ? ofNotes : new Set(amountingTo(rest, doubtful) ?? ofNotes);
+  const odd = netOf([...ofNotes]) === rest ? ofNotes : new Set(amountingTo(rest, doubtful) ?? ofNotes);
   return [
     ...taking,
     ...closing.filter((line) => !odd.has(line)),
@@ -165,7 +165,7 @@ function takenOver(
   ];
 }
 
-const netOf = (...lines: JournalLine[]) =>
+const netOf = (lines: JournalLine[]) =>
   round2(lines.reduce((sum, { debit, credit }) => sum + debit - credit, 0));
 
 interface Doubtful {
