@@ -281,7 +281,7 @@ async function paymentTotals(importId: number): Promise<PaymentTotal[]> {
     where: 'counts = 1',
     groupBy: 'supplier_id, customer_id, account_id',
   })) {
-    totals.push(...rows);
+    for (const row of rows) totals.push(row);
   }
   return totals;
 }

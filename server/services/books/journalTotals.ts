@@ -271,9 +271,12 @@ async function storeJournalOrder(importId: number): Promise<void> {
 }
 
 async function storeTurnovers(table: TurnoverTable, importId: number, turnovers: Map<string, Turnover>) {
-  await getDatabase().bulkInsert(
-    table,
-    ['import_id', 'account_id', 'rulaj_debit', 'rulaj_credit'],
-    [...turnovers].map(([account_id, { debit, credit }]) => [importId, account_id, debit, credit]),
-  );
+  for (const some of slicesOf([...turnovers], 5000)) {
+    await getDatabase().bulkInsert(
+      table,
+      ['import_id', 'account_id', 'rulaj_debit', 'rulaj_credit'],
+      some.map(([account_id, { debit, credit }]) => [importId, account_id, debit, credit]),
+    );
+    await turnOfEventLoop();
+  }
 }
