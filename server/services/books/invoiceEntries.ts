@@ -1,6 +1,6 @@
 import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
+import { addTo, placeholders, slicesOf } from '../../utils/lists.ts';
 import { prefixCondition } from './accountCodes.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { slices } from './slices.ts';
@@ -45,21 +45,29 @@ export async function tieInvoicesToEntries(importId: number): Promise<void> {
   const namesakes = new Map<string, Namesakes>();
   // A program that writes no ids leaves thousands of invoices with the same answer.
   const known = new Map<string, number | undefined>();
-  for (const [place, invoice] of doubtful.entries()) {
-    if (place % 5000 === 4999) await turnOfEventLoop();
-    const { kind, id, entry, day } = invoice;
-    const named = entries.get(entry ?? '');
-    const partner = partnerKey(kind, invoice.partner);
-    const key = [partner, ...(named ? [entry, day] : [])].join('\0');
-    if (!known.has(key)) {
-      const ofPartner = ofPartners?.get(partner) ?? new Set<number>();
-      const [first, ...others] = Array.isArray(named)
-        ? amongNamesakes(day, namesakesOf(namesakes, named), ofPartner)
-        : [...ofPartner].filter((one) => !claimed.has(one));
+  const firstOf = (key: (string | null)[], entriesMeant: () => number[]) => {
+    const name = key.join('\0');
+    if (!known.has(name)) {
+      const [first, ...others] = entriesMeant();
       if (first !== undefined) for (const other of others) groups.join(first, other);
-      known.set(key, first);
+      known.set(name, first);
     }
-    const first = known.get(key);
+    return known.get(name);
+  };
+  for (const [place, { kind, id, entry, partner, day }] of doubtful.entries()) {
+    if (place % 5000 === 4999) await turnOfEventLoop();
+    const named = entries.get(entry ?? '');
+    const key = partnerKey(kind, partner);
+    const ofPartner = ofPartners?.get(key) ?? new Set<number>();
+    let first: number | undefined;
+    if (Array.isArray(named)) {
+      // Those that name the partner, or else those of the invoice's day, or else all.
+      const { ids, days } = namesakesOf(namesakes, named);
+      first =
+        firstOf([key, entry], () => inBoth(ids, ofPartner)) ??
+        firstOf(['', entry, day], () => days.get(day) ?? []) ??
+        firstOf(['', entry], () => [...ids]);
+    } else first = firstOf([key], () => [...ofPartner].filter((one) => !claimed.has(one)));
     if (first !== undefined) found.push({ kind, invoice: id, entry: first });
   }
   await store(importId, found, groups);
@@ -74,24 +82,23 @@ interface Tie {
 /** All entries under one id. */
 interface Namesakes {
   ids: Set<number>;
-  days: Map<string, Entry[]>;
+  days: Map<string, number[]>;
 }
 
 function namesakesOf(known: Map<string, Namesakes>, named: Entry[]): Namesakes {
   const name = named[0]?.name ?? '';
   let found = known.get(name);
   if (!found) {
-    found = { ids: new Set(named.map(({ id }) => id)), days: groupedBy(named, ({ day }) => day) };
+    found = { ids: new Set(named.map(({ id }) => id)), days: new Map() };
+    for (const { id, day } of named) addTo(found.days, day, id);
     known.set(name, found);
   }
   return found;
 }
 
-/** Those that name the partner, or else those of the invoice's day, or else all. */
-function amongNamesakes(day: string, { ids, days }: Namesakes, ofPartner: Set<number>): number[] {
-  const [fewer, more] = ids.size < ofPartner.size ? [ids, ofPartner] : [ofPartner, ids];
-  const withPartner = [...fewer].filter((id) => more.has(id));
-  return withPartner.length > 0 ? withPartner : (days.get(day)?.map(({ id }) => id) ?? [...ids]);
+function inBoth(some: Set<number>, others: Set<number>): number[] {
+  const [fewer, more] = some.size < others.size ? [some, others] : [others, some];
+  return [...fewer].filter((id) => more.has(id));
 }
 
 /** Under its id the entry, or all where it recurs. */

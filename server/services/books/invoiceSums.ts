@@ -67,19 +67,30 @@ async function anySaleAboveZero(importId: number): Promise<boolean> {
  * those charge no customer, whatever their entry holds beside them.
  */
 async function entriesPostSales(importId: number): Promise<boolean> {
-  const sums = { credited: 0, charged: 0, customers: 0 };
-  const isCustomer = prefixCondition('booked.account_id', ['411', '461']);
-  for await (const [row] of slices<typeof sums>(importId, {
-    select: `SUM(CASE WHEN ${isCustomer} THEN 0 ELSE booked.credit_amount END) AS credited,
-      SUM(CASE WHEN ${isCustomer} AND booked.debit_amount > 0 THEN booked.debit_amount ELSE 0 END) AS charged,
-      SUM(CASE WHEN ${isCustomer} THEN 1 ELSE 0 END) AS customers`,
+  // An entry may post thousands of invoices, and counts for each: joined with them its lines would be read as often.
+  const invoices = new Map<number, number>();
+  for await (const rows of slices<{ entry: number; count: number }>(importId, {
+    select: 'line.entry_group AS entry, COUNT(*) AS count',
     from: invoiceTables.sales.entries,
     key: 'invoice_id',
-    join: 'JOIN transaction_lines booked ON booked.tranzactie_id = line.entry_group',
-    where: `${prefixCondition('booked.account_id', ['70', '75'])} OR ${isCustomer}`,
-    groupBy: 'line.import_id',
+    groupBy: 'line.entry_group',
   })) {
-    for (const name of Object.keys(sums) as (keyof typeof sums)[]) sums[name] += row?.[name] ?? 0;
+    for (const { entry, count } of rows) invoices.set(entry, (invoices.get(entry) ?? 0) + count);
+  }
+  const sums = { credited: 0, charged: 0, customers: 0 };
+  const isCustomer = prefixCondition('line.account_id', ['411', '461']);
+  for await (const rows of slices<typeof sums & { entry: number }>(importId, {
+    select: `line.tranzactie_id AS entry, SUM(CASE WHEN ${isCustomer} THEN 0 ELSE line.credit_amount END) AS credited,
+      SUM(CASE WHEN ${isCustomer} AND line.debit_amount > 0 THEN line.debit_amount ELSE 0 END) AS charged,
+      SUM(CASE WHEN ${isCustomer} THEN 1 ELSE 0 END) AS customers`,
+    from: 'transaction_lines',
+    where: `${prefixCondition('line.account_id', ['70', '75'])} OR ${isCustomer}`,
+    groupBy: 'line.tranzactie_id',
+  })) {
+    for (const row of rows) {
+      const times = invoices.get(row.entry) ?? 0;
+      for (const name of Object.keys(sums) as (keyof typeof sums)[]) sums[name] += times * row[name];
+    }
   }
   return sums.credited > 0 && (sums.customers === 0 || sums.charged > 0);
 }

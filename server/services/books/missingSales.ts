@@ -23,13 +23,13 @@ export async function missingSales(importId: number): Promise<PostedSale | null>
   return db.get<PostedSale>(
     `SELECT entry.id, entry.transaction_id, entry.transaction_date
      FROM transaction_lines owed
-     JOIN transaction_lines sold ON sold.tranzactie_id = owed.tranzactie_id
      JOIN tranzactii entry ON entry.id = owed.tranzactie_id
      WHERE owed.import_id = ? AND ${prefixCondition('owed.account_id', ['411'])} AND owed.debit_amount > 0
        AND ${isFirm} AND owed.customer_id NOT LIKE ?
-       AND ${prefixCondition('sold.account_id', ['70'])} AND sold.credit_amount > 0
+       AND owed.tranzactie_id IN (SELECT sold.tranzactie_id FROM transaction_lines sold
+         WHERE sold.import_id = ? AND ${prefixCondition('sold.account_id', ['70'])} AND sold.credit_amount > 0)
      ORDER BY owed.id LIMIT 1`,
-    [importId, `%${extractCui(file.cui) ?? '-'}`],
+    [importId, `%${extractCui(file.cui) ?? '-'}`, importId],
   );
 }
 
