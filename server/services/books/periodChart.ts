@@ -4,18 +4,28 @@ import type { FirmPeriod } from './periods.ts';
 
 /** The accounts of a period, each once: the segments of a file may all bring the whole list. */
 export async function chartOfPeriod({ imports }: Pick<FirmPeriod, 'imports'>): Promise<Account[]> {
-  const charts = [];
-  for (const { id } of imports) charts.push(await chartOfAccounts(id));
-  return accountsOnce(charts);
+  const { accounts, add } = joinedCharts<Account>();
+  // One after the other: together they would take many times the memory of what stays.
+  for (const { id } of imports) add(await chartOfAccounts(id));
+  return accounts;
 }
 
 /** The lists of several segments as one; what a list names twice counts twice. */
 export function accountsOnce<Listed extends Pick<Account, 'account_id'>>(charts: Listed[][]): Listed[] {
-  if (charts.length < 2) return charts[0] ?? [];
+  const { accounts, add } = joinedCharts<Listed>();
+  charts.forEach(add);
+  return accounts;
+}
+
+function joinedCharts<Listed extends Pick<Account, 'account_id'>>() {
+  const accounts: Listed[] = [];
   const known = new Set<string>();
-  return charts.flatMap((accounts) => {
-    const more = accounts.filter(({ account_id }) => !known.has(account_id));
-    for (const { account_id } of more) known.add(account_id);
-    return more;
-  });
+  const add = (chart: Listed[]) => {
+    const more = chart.filter(({ account_id }) => !known.has(account_id));
+    for (const account of more) {
+      known.add(account.account_id);
+      accounts.push(account);
+    }
+  };
+  return { accounts, add };
 }

@@ -1,4 +1,5 @@
 import { getDatabase } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { prefixCondition } from './accountCodes.ts';
@@ -86,17 +87,22 @@ async function balancesByPrefix(
     accounts,
     prefixes,
   );
-  const cutUp = new Map<FirmPeriod, Account[]>();
+  const cutUp = new Map<FirmPeriod, Record<string, Balances>>();
   for (const period of prefixes.length > 0 ? periods : []) {
-    if (period.imports.length > 1) cutUp.set(period, await chartOfPeriod(period));
+    if (period.imports.length === 1) continue;
+    const chart = await chartOfPeriod(period);
+    cutUp.set(
+      period,
+      recordOf(prefixes, (prefix) => balancesOn(chart, prefix)),
+    );
   }
-  return (period, prefix) => {
-    const chart = cutUp.get(period);
-    if (!chart) return ofWhole(period, prefix);
-    const sum = { sid: 0, sic: 0, sfd: 0, sfc: 0 };
-    for (const account of chart) if (account.account_id.startsWith(prefix)) addBalances(sum, account);
-    return recordOf(['sid', 'sic', 'sfd', 'sfc'], (side) => round2(sum[side]));
-  };
+  return (period, prefix) => cutUp.get(period)?.[prefix] ?? ofWhole(period, prefix);
+}
+
+function balancesOn(chart: Account[], prefix: string): Balances {
+  const sum = { sid: 0, sic: 0, sfd: 0, sfc: 0 };
+  for (const account of chart) if (account.account_id.startsWith(prefix)) addBalances(sum, account);
+  return recordOf(['sid', 'sic', 'sfd', 'sfc'], (side) => round2(sum[side]));
 }
 
 const turnovers = {
@@ -114,7 +120,10 @@ const accounts = {
   },
 };
 
-/** All prefixes in one statement: MySQL reads the accounts of many imports slowly one prefix after the other. */
+/**
+ * All prefixes in one statement: MySQL reads the accounts of many imports slowly one prefix after the other. Ten imports at a
+ * time, since each may have hundreds of thousands of accounts.
+ */
 async function sumsByPrefix<Column extends string>(
   importIds: number[],
   { table, columns }: { table: string; columns: Record<Column, string> },
@@ -129,7 +138,7 @@ async function sumsByPrefix<Column extends string>(
     ),
   );
   const stored = new Map<number, Record<string, number>>();
-  for (const ids of prefixes.length > 0 ? slicesOf(importIds, 500) : []) {
+  for (const ids of prefixes.length > 0 ? slicesOf(importIds, 10) : []) {
     const rows = await getDatabase().all<Record<string, number> & { import_id: number }>(
       `SELECT import_id, ${sums.join(', ')} FROM ${table}
        WHERE import_id IN (${placeholders(ids)}) AND ${prefixCondition('account_id', prefixes)}
@@ -137,6 +146,7 @@ async function sumsByPrefix<Column extends string>(
       ids,
     );
     for (const row of rows) stored.set(row.import_id, row);
+    await turnOfEventLoop();
   }
   const sumOf = (importId: number, column: string) => stored.get(importId)?.[column] ?? 0;
   return ({ imports }, prefix) =>

@@ -1,4 +1,5 @@
 import { getDatabase } from '../../config/database.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { prefixCondition } from './accountCodes.ts';
 import { ensureJournalTotals } from './journalTotals.ts';
@@ -13,14 +14,15 @@ export async function goodsVatOf(periods: readonly Files[]): Promise<(period: Fi
   const importIds = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
   await ensureJournalTotals(...importIds);
   const uses: { import_id: number; account_id: string; tva_marfuri: number | null }[] = [];
-  for (const ids of slicesOf(importIds, 500)) {
-    uses.push(
-      ...(await getDatabase().all<(typeof uses)[number]>(
-        `SELECT import_id, account_id, tva_marfuri FROM rulaje
-         WHERE import_id IN (${placeholders(ids)}) AND ${prefixCondition('account_id', ['4428'])}`,
-        ids,
-      )),
+  for (const ids of slicesOf(importIds, 10)) {
+    const rows = await getDatabase().all<(typeof uses)[number]>(
+      `SELECT import_id, account_id, tva_marfuri FROM rulaje
+       WHERE import_id IN (${placeholders(ids)}) AND ${prefixCondition('account_id', ['4428'])}`,
+      ids,
     );
+    // A file may have more of these accounts than a call takes values.
+    for (const row of rows) uses.push(row);
+    await turnOfEventLoop();
   }
   const byImport = groupedBy(uses, ({ import_id }) => import_id);
   return ({ imports }) => {

@@ -136,10 +136,11 @@ export function periodsBetween(
   last: string,
 ): { held: FirmPeriod[]; missing: string[] } {
   const held = periods.filter(({ months }) => months.some((month) => first <= month && month <= last));
+  const known = new Set(held.flatMap(({ months }) => months));
   const missing: string[] = [];
   // After 9999 comes "+010000", which sorts before all others.
   for (let month = first; first <= month && month <= last; month = monthAfter(month)) {
-    if (!held.some(({ months }) => months.includes(month))) missing.push(month);
+    if (!known.has(month)) missing.push(month);
   }
   return { held, missing };
 }
@@ -190,8 +191,10 @@ type Part = Pick<ImportRow, 'header_comment' | 'segment_index'>;
 
 /** A period may have several files: books, assets, stocks, each in segments. One that names none is the first. */
 export function isSamePart(one: Part, other: Part): boolean {
-  return kindOf(one) === kindOf(other) && (one.segment_index || 1) === (other.segment_index || 1);
+  return partOf(one) === partOf(other);
 }
+
+const partOf = (file: Part) => `${kindOf(file)} ${file.segment_index || 1}`;
 
 /** All whole files of a user, or those that may be a company's: `firmCode` ends every form of its code. */
 async function filesOf(userId: number, code = ''): Promise<ImportRow[]> {
@@ -213,15 +216,15 @@ function periodsAmong(files: ImportRow[]): FirmPeriod[] {
     .flatMap((ofStretch) => latestBooks(ofStretch) ?? [])
     // Months come before quarters; of two that cross, the later one counts.
     .sort((a, b) => a.months.length - b.months.length || b.imports[0].id - a.imports[0].id);
-  let periods: FirmPeriod[] = [];
+  const byMonth = new Map<string, FirmPeriod>();
   for (const candidate of candidates) {
     const { months } = candidate;
-    const rivals = periods.filter((one) => one.months.some((month) => months.includes(month)));
-    const isCovered = months.every((month) => periodWith(rivals, month));
-    const crosses = rivals.some((one) => !one.months.every((month) => months.includes(month)));
-    if (!isCovered && !crosses) periods = [...periods.filter((one) => !rivals.includes(one)), candidate];
+    const rivals = new Set(months.flatMap((month) => byMonth.get(month) ?? []));
+    const isCovered = months.every((month) => byMonth.has(month));
+    const crosses = [...rivals].some((one) => !one.months.every((month) => months.includes(month)));
+    if (!isCovered && !crosses) for (const month of months) byMonth.set(month, candidate);
   }
-  return periods.sort((a, b) => (a.firstDay < b.firstDay ? -1 : 1));
+  return [...new Set(byMonth.values())].sort((a, b) => (a.firstDay < b.firstDay ? -1 : 1));
 }
 
 /** The latest of the files of the same months, with its other segments. */
@@ -233,11 +236,11 @@ function latestBooks(files: ImportRow[]): FirmPeriod | undefined {
   const [latest, ...others] = files.sort((a, b) => rank(b) - rank(a) || b.id - a.id);
   if (!latest) return;
   const segments: [ImportRow, ...ImportRow[]] = [latest];
-  if (!isWhole(latest)) {
-    for (const file of others) {
-      if (file.total_segments !== latest.total_segments) continue;
-      if (!segments.some((segment) => isSamePart(segment, file))) segments.push(file);
-    }
+  const parts = new Set([partOf(latest)]);
+  for (const file of isWhole(latest) ? [] : others) {
+    if (file.total_segments !== latest.total_segments || parts.has(partOf(file))) continue;
+    parts.add(partOf(file));
+    segments.push(file);
   }
   return periodFrom(segments.sort((a, b) => (a.segment_index ?? 0) - (b.segment_index ?? 0)));
 }
