@@ -27,7 +27,6 @@ import { getDatabase } from '../../config/database.ts';
 import { analysisPlaces, importPlaces } from '../../base/work/places.ts';
 import { asCaller } from '../../base/work/caller.ts';
 import { generateToken } from '../../base/tokens.ts';
-import { paymentDetails } from '../../services/books/views/documents.ts';
 import { countAgain, idsOfCounts } from '../../services/corelatii/resultCounts.ts';
 
 const db = getDatabase();
@@ -436,9 +435,11 @@ describe('the documents', () => {
     ]);
     const file = auditFile();
     for (const line of file.payments.flatMap(({ lines }) => lines)) line.account_id = '5121';
-    const onBank = await importFixture(db, file);
-    const { gleLines } = await paymentDetails(onBank.importId, code ?? '');
-    expect(gleLines.map(({ account_id }) => account_id)).toContain('401');
+    const onBank = await importFixture(db, file, { userId: ownerId });
+    const { body } = await ask('GET', `/api/imports/${onBank.importId}/payment-details/${code}`, {
+      token: owner,
+    });
+    expect((body as PaymentDetails).gleLines.map(({ account_id }) => account_id)).toContain('401');
     expect(await read('/payment-details/a%2Fb')).toEqual({
       supplierId: 'a/b',
       supplierName: 'a/b',

@@ -3,9 +3,9 @@ import type { Need } from '../../../contract/fileContents.ts';
 import type { PartnerRoutes } from '../../../contract/importViews.ts';
 import type { PartnerReportRoutes } from '../../../contract/partnerReports.ts';
 import type { InvoiceKind } from '../../services/books/invoiceTables.ts';
-import { paymentDetails } from '../../services/books/views/documents.ts';
 import * as reports from '../../services/books/views/partnerReports.ts';
 import { customers, suppliers } from '../../services/books/views/partners.ts';
+import { paymentDetails } from '../../services/books/views/paymentDetails.ts';
 import { longList, withLongLists } from '../frame/lists.ts';
 import { ofImport } from '../frame/ownership.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
@@ -14,7 +14,7 @@ import { routesOf, type RequestTo } from '../frame/routes.ts';
 export const partnersRoutes = routesOf<PartnerRoutes & PartnerReportRoutes>({
   'GET /imports/:id/furnizori': listed(suppliers),
   'GET /imports/:id/clienti': listed(customers),
-  'GET /imports/:id/payment-details/:supplierId': ofImport(showPayments),
+  'GET /imports/:id/payment-details/:supplierId': [compression({ level: 1 }), ofImport(showPayments)],
   'GET /imports/:id/furnizori-raport': listed(reports.suppliersReport, 'documents'),
   'GET /imports/:id/clienti-raport': listed(reports.customersReport, 'documents'),
   'GET /imports/:id/furnizori/:supplierId/detalii': [compression({ level: 1 }), ofImport(showSupplier)],
@@ -25,11 +25,12 @@ function listed<Row>(slicesOf: (importId: number) => AsyncIterable<Row[]>, needs
   return [compression({ level: 1 }), ofImport((importId) => longList(slicesOf(importId)), needs)] as const;
 }
 
-function showPayments(
+async function showPayments(
   importId: number,
   { params }: RequestTo<'GET /imports/:id/payment-details/:supplierId'>,
 ) {
-  return paymentDetails(importId, params.supplierId);
+  const { head, lists } = await paymentDetails(importId, params.supplierId);
+  return withLongLists(head, lists);
 }
 
 function showSupplier(

@@ -15,6 +15,7 @@ import {
   type JournalLine,
 } from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
+import { partnerNames } from '../../books/views/partnerNames.ts';
 import { headOf, headOfAll, periodsTouched, rezolvaImport, whereRead } from './imports.ts';
 import { accountPrefix } from './ledger.ts';
 import { dayPattern, flag, num, ofImport, omittedOf, optional, text, tool, whole } from './tool.ts';
@@ -319,7 +320,7 @@ export const fisaCont = tool({
       addTurnover(turnover, await openBooks(id).turnover.of(prefix));
       const lines = await linesOn(id, prefix, limita);
       count += lines.count;
-      all.push(...(await readMoves(lines.first, cui)));
+      all.push(...(await readMoves(id, lines.first, cui)));
     }
     // Each segment brings its own in order.
     if (period.imports.length > 1) all.sort((a, b) => ((a.data ?? '') < (b.data ?? '') ? -1 : 1));
@@ -382,21 +383,23 @@ interface MoveRow extends NoteLine {
   document: string | null;
   customer: string | null;
   supplier: string | null;
-  partner_name: string | null;
 }
 
-async function readMoves(ids: number[], ownCode: string | null) {
+async function readMoves(importId: number, ids: number[], ownCode: string | null) {
   if (ids.length === 0) return [];
   const rows = await getDatabase().all<MoveRow>(
     `SELECT line.id, entry.transaction_date AS day, line.account_id, line.source_document_id AS document,
        COALESCE(NULLIF(line.description, ''), entry.description) AS description,
-       line.debit_amount, line.credit_amount, line.customer_id AS customer, line.supplier_id AS supplier,
-       COALESCE(${nameOf('customer')}, ${nameOf('supplier')}) AS partner_name
+       line.debit_amount, line.credit_amount, line.customer_id AS customer, line.supplier_id AS supplier
      FROM transaction_lines line LEFT JOIN tranzactii entry ON entry.id = line.tranzactie_id
      WHERE line.id IN (${placeholders(ids)})`,
     ids,
   );
-  const byId = new Map(rows.map((row) => [row.id, row]));
+  const customers = await partnerNames(importId, 'customer_id')(rows.map(({ customer }) => customer));
+  const suppliers = await partnerNames(importId, 'supplier_id')(rows.map(({ supplier }) => supplier));
+  const byId = new Map(
+    rows.map((row, place) => [row.id, { ...row, name: customers[place] ?? suppliers[place] }]),
+  );
   return ids.flatMap((id) => {
     const row = byId.get(id);
     if (!row) return [];
@@ -410,15 +413,10 @@ async function readMoves(ids: number[], ownCode: string | null) {
       ...(row.document && { document: row.document }),
       ...described(row.description, 120),
       ...sidesOf(row),
-      ...(partner && { partener: partner, ...namedAs(row.partner_name) }),
+      ...(partner && { partener: partner, ...(row.name && { nume_partener: row.name }) }),
     };
   });
 }
-
-const nameOf = (kind: 'customer' | 'supplier') =>
-  `(SELECT MAX(name) FROM ${kind}s WHERE import_id = line.import_id AND ${kind}_id = line.${kind}_id)`;
-
-const namedAs = (name: string | null) => (name ? { nume_partener: decodeXmlReferences(name) } : {});
 
 function described(description: string | null | undefined, length: number) {
   return description ? { descriere: cutText(decodeXmlReferences(description), length) } : {};

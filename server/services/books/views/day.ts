@@ -10,7 +10,7 @@ import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { transactionsByDate, type Place } from '../journalTotals.ts';
-import { partnerName } from './documents.ts';
+import { partnerNames } from './partnerNames.ts';
 import { inSlices } from './slices.ts';
 
 /**
@@ -82,16 +82,18 @@ async function* dayInvoices<Invoice extends DayInvoice>(
     for (const invoice of named) found.push(invoice);
   }
   const inOrder = found.sort((one, other) => one.id - other.id);
+  const namesOf = partnerNames(importId, partner);
   yield* inSlices(inOrder, async (these, ids) => {
-    const rows = await getDatabase().all<Invoice & { id: number }>(
-      `SELECT id, invoice_no, ${partner}, invoice_date, transaction_id,
-         ${partnerName(partner, 'invoice.import_id', `invoice.${partner}`)} AS ${name}
-       FROM ${invoices} invoice WHERE id ${these} ORDER BY id`,
+    const rows = await getDatabase().all<Invoice & { id: number } & Record<typeof partner, string | null>>(
+      `SELECT id, invoice_no, ${partner}, invoice_date, transaction_id
+       FROM ${invoices} WHERE id ${these} ORDER BY id`,
       ids,
     );
+    const names = await namesOf(rows.map((row) => row[partner]));
     const lines = await linesOf(kind, these, ids);
-    return withShownTexts(rows, name as keyof Invoice).map((row) => ({
+    return rows.map((row, place) => ({
       ...row,
+      [name]: names[place] ?? null,
       lines: lines.get(row.id) ?? [],
     }));
   });

@@ -2,7 +2,6 @@ import type {
   InvoiceLine,
   InvoiceRow,
   InvoicesPage,
-  PaymentDetails,
   PaymentKind,
   PaymentPlace,
   PaymentRow,
@@ -10,26 +9,15 @@ import type {
 } from '../../../../contract/importViews.ts';
 import { pageClause, paging, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
-import { placeholders } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
-import { prefixCondition } from '../accountCodes.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { ensureDocumentSums } from '../documentSums.ts';
 import { movedByPayment } from '../paymentSlices.ts';
 import { linesOfInvoices } from './invoiceLines.ts';
 import { keptOfImports } from './kept.ts';
+import { partnerNames, partnersNamed, type NamesOf } from './partnerNames.ts';
 import { idsByDate, inSlices } from './slices.ts';
 import { containing } from './search.ts';
-
-/**
- * The name of the partner whose code stands in `column`, as a column of a statement. A partner has a
- * record per partner account, so the tables are never joined: the first record with a name counts.
- */
-export function partnerName(code: 'supplier_id' | 'customer_id', importId: string, column: string): string {
-  const table = code === 'supplier_id' ? 'suppliers' : 'customers';
-  return `(SELECT name FROM ${table} partner WHERE partner.import_id = ${importId}
-    AND partner.${code} = ${column} AND partner.name <> '' ORDER BY partner.id LIMIT 1)`;
-}
 
 export async function invoicesPage(
   importId: number,
@@ -40,26 +28,38 @@ export async function invoicesPage(
   await ensureDocumentSums(importId);
   const db = getDatabase();
   const { invoices, partner } = invoiceTables[kind];
-  const name = partnerName(partner, 'invoice.import_id', `invoice.${partner}`);
-  const match = search === '' ? null : containing(search, { texts: [name], codes: ['invoice.invoice_no'] });
+  const numbered = containing(search, { texts: [], codes: ['invoice.invoice_no'] });
+  const named = partnersNamed(importId, partner, search);
+  const match =
+    search === ''
+      ? { condition: '', values: [] }
+      : {
+          condition: `AND (${numbered.condition} OR invoice.${partner} IN ${named.codes})`,
+          values: [...numbered.values, ...named.values],
+        };
   const matches = `FROM ${invoices} invoice
-    WHERE invoice.import_id = ? ${match ? `AND ${match.condition}` : ''}
-      ${invoiceNo === '' ? '' : 'AND invoice.invoice_no = ?'}`;
-  const values = [importId, ...(match?.values ?? []), ...(invoiceNo === '' ? [] : [invoiceNo])];
+    WHERE invoice.import_id = ? ${match.condition} ${invoiceNo === '' ? '' : 'AND invoice.invoice_no = ?'}`;
+  const values = [importId, ...match.values, ...(invoiceNo === '' ? [] : [invoiceNo])];
 
   const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${matches}`, values);
   // First the page's ids: names and sums are then worked out for its rows alone, not for all before them.
   const page = `(SELECT invoice.id ${matches} ${invoiceOrder} ${pageClause(wanted)}) page`;
-  const rows = await invoiceRows(kind, `${page} JOIN ${invoices} invoice ON invoice.id = page.id`, values);
+  const rows = await invoiceRows(
+    partnerNames(importId, partner),
+    kind,
+    `${page} JOIN ${invoices} invoice ON invoice.id = page.id`,
+    values,
+  );
   return { data: rows, ...paging(counted?.total ?? 0, wanted) };
 }
 
 /** All invoices by date, in slices: a large file has a hundred thousand. */
 export async function* allInvoices(importId: number, kind: InvoiceKind): AsyncGenerator<InvoiceRow[]> {
-  const { invoices } = invoiceTables[kind];
+  const { invoices, partner } = invoiceTables[kind];
   await ensureDocumentSums(importId);
+  const namesOf = partnerNames(importId, partner);
   yield* inSlices(await idsByDate(importId, invoices, 'invoice_date'), (these, ids) =>
-    invoiceRows(kind, `${invoices} invoice WHERE invoice.id ${these}`, ids),
+    invoiceRows(namesOf, kind, `${invoices} invoice WHERE invoice.id ${these}`, ids),
   );
 }
 
@@ -72,15 +72,21 @@ export function sumOfInvoice(kind: InvoiceKind, column: 'base' | 'vat'): string 
 }
 
 /** With the partner's name and what the lines come to. */
-async function invoiceRows(kind: InvoiceKind, from: string, values: Value[]): Promise<InvoiceRow[]> {
+async function invoiceRows(
+  namesOf: NamesOf,
+  kind: InvoiceKind,
+  from: string,
+  values: Value[],
+): Promise<InvoiceRow[]> {
   const { partner } = invoiceTables[kind];
   const rows = await getDatabase().all<InvoiceRow>(
-    `SELECT invoice.*, ${partnerName(partner, 'invoice.import_id', `invoice.${partner}`)} AS partner_name,
-       ${sumOfInvoice(kind, 'base')} AS total_amount, ${sumOfInvoice(kind, 'vat')} AS total_tax
+    `SELECT invoice.*, NULL AS partner_name, ${sumOfInvoice(kind, 'base')} AS total_amount,
+       ${sumOfInvoice(kind, 'vat')} AS total_tax
      FROM ${from} ${invoiceOrder}`,
     values,
   );
-  return withShownTexts(rows, 'partner_name');
+  const names = await namesOf(rows.map((row) => row[partner]));
+  return rows.map((row, place) => ({ ...row, partner_name: names[place] ?? null }));
 }
 
 /** By number alone the lines of all partners' invoices of that number; `invoiceId` names one of them. */
@@ -102,7 +108,7 @@ export async function* invoiceLines(
 /** By date, in slices: a large file has tens of thousands. */
 export async function* payments(importId: number): AsyncGenerator<PaymentRow[]> {
   await ensureDocumentSums(importId);
-  yield* inSlices(await idsByDate(importId, 'payments', 'transaction_date'), paymentRows);
+  yield* inSlices(await idsByDate(importId, 'payments', 'transaction_date'), paymentRows(importId));
 }
 
 export async function paymentsPage(
@@ -114,7 +120,8 @@ export async function paymentsPage(
   const data: PaymentRow[] = [];
   const start = (wanted.page - 1) * wanted.limit;
   const side = kind === 'incasari' ? 'D' : 'C';
-  for await (const rows of inSlices(inOrder.slice(start, start + wanted.limit), paymentRows)) {
+  const ofPage = inOrder.slice(start, start + wanted.limit);
+  for await (const rows of inSlices(ofPage, paymentRows(importId))) {
     data.push(...rows.filter(({ dc_indicator }) => (dc_indicator ?? 'C') === side));
   }
   return { data, ...paging(inOrder.length, wanted) };
@@ -159,81 +166,42 @@ type FoundPayment = PaymentRow & {
 };
 
 /** "D" is money that came in, "C" money that went out, whatever side the file writes it on; a payment may have both. */
-async function paymentRows(these: string, ids: number[]): Promise<PaymentRow[]> {
-  const partners = (what: string) => `(SELECT ${what} FROM payment_sums part
+function paymentRows(importId: number) {
+  const suppliersNamed = partnerNames(importId, 'supplier_id');
+  const customersNamed = partnerNames(importId, 'customer_id');
+  return async (these: string, ids: number[]): Promise<PaymentRow[]> => {
+    const partners = (what: string) => `(SELECT ${what} FROM payment_sums part
     WHERE part.import_id = payment.import_id AND part.payment_id = payment.id)`;
-  const found = await getDatabase().all<FoundPayment>(
-    `SELECT found.*, ${partnerName('supplier_id', 'found.import_id', 'found.sup_id')} AS supplier_name,
-       ${partnerName('customer_id', 'found.import_id', 'found.cust_id')} AS customer_name
-     FROM (
-       SELECT payment.*, ${sumOfPayment('payment', 'received')} AS received,
-         ${sumOfPayment('payment', 'paid')} AS paid, ${partners("MAX(NULLIF(part.supplier_id, ''))")} AS sup_id,
-         ${partners("MAX(NULLIF(part.customer_id, ''))")} AS cust_id,
-         ${partners("COUNT(DISTINCT NULLIF(part.supplier_id, ''))")} AS suppliers,
-         ${partners("COUNT(DISTINCT NULLIF(part.customer_id, ''))")} AS customers
-       FROM payments payment WHERE payment.id ${these}
-     ) found ORDER BY found.transaction_date, found.id`,
-    ids,
-  );
-  const rows = found.flatMap(({ received, paid, suppliers, customers, ...payment }): PaymentRow[] => {
-    if (suppliers > 1) Object.assign(payment, { sup_id: null, supplier_name: 'Mai mulți furnizori' });
-    if (customers > 1) Object.assign(payment, { cust_id: null, customer_name: 'Mai mulți clienți' });
-    const [receipt, spent] = [
-      { ...payment, total_amount: received ?? 0, dc_indicator: 'D' },
-      { ...payment, total_amount: paid ?? 0, dc_indicator: received === null ? null : 'C' },
-    ];
-    if (!received) return [spent];
-    if (!paid) return [receipt];
-    return [
-      { ...receipt, sup_id: null, supplier_name: null },
-      { ...spent, cust_id: null, customer_name: null },
-    ];
-  });
-  return withShownTexts(rows, 'payment_ref_no', 'description', 'supplier_name', 'customer_name');
-}
-
-/** A supplier's payment lines beside his journal lines on the same accounts. */
-export async function paymentDetails(importId: number, supplierId: string): Promise<PaymentDetails> {
-  const db = getDatabase();
-  const [named] = withShownTexts(
-    await db.all<{ name: string | null }>(`SELECT ${partnerName('supplier_id', '?', '?')} AS name`, [
-      importId,
-      supplierId,
-    ]),
-    'name',
-  );
-  const paid = await db.all<PaymentDetails['payments'][number]>(
-    `SELECT payment.payment_ref_no, line.account_id, line.description, line.debit_credit_indicator,
-       line.amount, line.currency_code, payment.transaction_date, payment.description AS payment_description
-     FROM payment_lines line JOIN payments payment ON payment.id = line.payment_id
-     WHERE line.import_id = ? AND line.supplier_id = ?
-     ORDER BY payment.transaction_date, payment.payment_ref_no, line.id`,
-    [importId, supplierId],
-  );
-  // Some programs write payments on the account of the bank alone.
-  const accounts = new Set(paid.flatMap(({ account_id }) => account_id || []));
-  const isOnBank = [...accounts].every((account) => account.startsWith('5'));
-  // As a bare column it would have SQLite read all lines on these accounts, and not the few of the supplier.
-  const account = "COALESCE(line.account_id, '')";
-  const booked = await db.all<PaymentDetails['gleLines'][number]>(
-    `SELECT line.transaction_id, entry.transaction_date, line.account_id, line.description,
-       line.debit_amount, line.credit_amount
-     FROM transaction_lines line JOIN tranzactii entry ON entry.id = line.tranzactie_id
-     WHERE line.import_id = ? AND line.supplier_id = ?
-       AND ${isOnBank ? prefixCondition(account, ['40']) : `${account} IN (${placeholders([...accounts])})`}
-     ORDER BY ${account}, entry.transaction_date, entry.transaction_id, line.id`,
-    [importId, supplierId, ...(isOnBank ? [] : accounts)],
-  );
-  await ensureDocumentSums(importId);
-  const sum = await db.get<{ amount: number | null }>(
-    'SELECT SUM(amount) AS amount FROM payment_sums WHERE import_id = ? AND supplier_id = ? AND counts = 1',
-    [importId, supplierId],
-  );
-  return {
-    supplierId,
-    supplierName: named?.name ?? supplierId,
-    paid: 0 - (sum?.amount ?? 0),
-    payments: withShownTexts(paid, 'payment_ref_no', 'description', 'payment_description'),
-    gleLines: withShownTexts(booked, 'transaction_id', 'description'),
+    const found = await getDatabase().all<FoundPayment>(
+      `SELECT payment.*, ${sumOfPayment('payment', 'received')} AS received,
+       ${sumOfPayment('payment', 'paid')} AS paid, ${partners("MAX(NULLIF(part.supplier_id, ''))")} AS sup_id,
+       ${partners("MAX(NULLIF(part.customer_id, ''))")} AS cust_id,
+       ${partners("COUNT(DISTINCT NULLIF(part.supplier_id, ''))")} AS suppliers,
+       ${partners("COUNT(DISTINCT NULLIF(part.customer_id, ''))")} AS customers,
+       NULL AS supplier_name, NULL AS customer_name
+     FROM payments payment WHERE payment.id ${these} ORDER BY payment.transaction_date, payment.id`,
+      ids,
+    );
+    const supplierNames = await suppliersNamed(found.map(({ sup_id }) => sup_id));
+    const customerNames = await customersNamed(found.map(({ cust_id }) => cust_id));
+    found.forEach((payment, place) => {
+      payment.supplier_name = supplierNames[place] ?? null;
+      payment.customer_name = customerNames[place] ?? null;
+    });
+    const rows = found.flatMap(({ received, paid, suppliers, customers, ...payment }): PaymentRow[] => {
+      if (suppliers > 1) Object.assign(payment, { sup_id: null, supplier_name: 'Mai mulți furnizori' });
+      if (customers > 1) Object.assign(payment, { cust_id: null, customer_name: 'Mai mulți clienți' });
+      const [receipt, spent] = [
+        { ...payment, total_amount: received ?? 0, dc_indicator: 'D' },
+        { ...payment, total_amount: paid ?? 0, dc_indicator: received === null ? null : 'C' },
+      ];
+      if (!received) return [spent];
+      if (!paid) return [receipt];
+      return [
+        { ...receipt, sup_id: null, supplier_name: null },
+        { ...spent, cust_id: null, customer_name: null },
+      ];
+    });
+    return withShownTexts(rows, 'payment_ref_no', 'description');
   };
 }

@@ -150,9 +150,18 @@ const orderedLedger = keptOfImports(20, async (importId, accountId: string) => {
 
 /** By date, in slices: a large file has hundreds of thousands. */
 export async function* journalTransactions(importId: number): AsyncGenerator<JournalTransaction[]> {
-  const columns = `tranzactii.*, (SELECT description FROM journals
-    WHERE import_id = tranzactii.import_id AND journal_id = tranzactii.journal_id ORDER BY id LIMIT 1) AS journal_description`;
-  for await (const slice of transactionsByDate<JournalTransaction>(importId, columns)) {
+  // A file may list a journal several times: the first one counts.
+  const journals = new Map<string, string | null>();
+  for await (const rows of slices<{ journal_id: string; description: string | null }>(importId, {
+    select: 'journal_id, description',
+    from: 'journals',
+  })) {
+    for (const { journal_id, description } of rows) {
+      if (!journals.has(journal_id)) journals.set(journal_id, description);
+    }
+  }
+  for await (const slice of transactionsByDate<JournalTransaction>(importId, 'tranzactii.*')) {
+    for (const entry of slice) entry.journal_description = journals.get(entry.journal_id ?? '') ?? null;
     yield* inParts(withShownTexts(slice, 'description', 'journal_description'));
   }
 }

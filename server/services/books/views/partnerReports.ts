@@ -8,7 +8,7 @@ import type {
   SupplierReportRow,
 } from '../../../../contract/partnerReports.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { groupedBy, placeholders } from '../../../utils/lists.ts';
+import { placeholders } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { ensureDocumentSums } from '../documentSums.ts';
 import { openBooks } from '../index.ts';
@@ -237,7 +237,7 @@ export async function* partnerEntries(
   await ensureJournalTotals(importId);
   const inOrder = await inBookOrder(linesNaming(importId, invoiceTables[kind].partner, code));
   /** How many lines each transaction has on each account. */
-  const accounts = new Map<number, { account: string; line_count: number }[]>();
+  const accounts = new Map<number, Map<string, number>>();
   yield* inSlices(inOrder, async (these, ids) => {
     const rows = await db.all<PartnerEntry & { tranzactie_id: number }>(
       `SELECT line.tranzactie_id, entry.transaction_id, entry.transaction_date,
@@ -250,15 +250,28 @@ export async function* partnerEntries(
     const unknown = [...new Set(rows.map(({ tranzactie_id }) => tranzactie_id))].filter(
       (id) => !accounts.has(id),
     );
-    for (const [id, ofEntry] of await accountsOf(unknown)) accounts.set(id, ofEntry);
-    const entries = rows.map(({ tranzactie_id, ...entry }) => {
-      const others = (accounts.get(tranzactie_id) ?? []).filter(
-        ({ account, line_count }) => account !== entry.account_id_deb || line_count > 1,
-      );
-      return { ...entry, account_id_cre: others.map(({ account }) => account).join(',') || null };
-    });
+    for (const { id, account, line_count } of await accountsOf(unknown)) {
+      const ofEntry = accounts.get(id) ?? new Map<string, number>();
+      accounts.set(id, ofEntry.set(account, line_count));
+    }
+    const entries = rows.map(({ tranzactie_id, ...entry }) => ({
+      ...entry,
+      account_id_cre: otherAccounts(accounts.get(tranzactie_id) ?? new Map(), entry.account_id_deb),
+    }));
     return withShownTexts(entries, 'transaction_id', 'explicatia');
   });
+}
+
+/** The accounts of an entry's lines beside one of them: the first hundred, since an entry may have a hundred thousand. */
+function otherAccounts(lineCounts: Map<string, number>, own: string): string | null {
+  const named: string[] = [];
+  const isAlone = lineCounts.get(own) === 1;
+  for (const account of lineCounts.keys()) {
+    if (named.length === 100) break;
+    if (account !== own || !isAlone) named.push(account);
+  }
+  const more = lineCounts.size - named.length - (isAlone ? 1 : 0);
+  return named.join(',') + (more > 0 ? ` … și încă ${more}` : '') || null;
 }
 
 const entryOrder = 'entry.transaction_date, entry.transaction_id, entry.id, line.id';
@@ -277,13 +290,12 @@ async function* linesNaming(importId: number, partner: string, code: string): As
   yield* rowsNaming<PlacedLine>(importId, partner, code, placed);
 }
 
-async function accountsOf(transactions: number[]) {
-  if (transactions.length === 0) return [];
-  const counts = await getDatabase().all<{ id: number; account: string; line_count: number }>(
+async function accountsOf(entries: number[]) {
+  if (entries.length === 0) return [];
+  return getDatabase().all<{ id: number; account: string; line_count: number }>(
     `SELECT tranzactie_id AS id, account_id AS account, COUNT(*) AS line_count
-     FROM transaction_lines WHERE tranzactie_id IN (${placeholders(transactions)})
+     FROM transaction_lines WHERE tranzactie_id IN (${placeholders(entries)})
      GROUP BY tranzactie_id, account_id ORDER BY tranzactie_id, account_id`,
-    transactions,
+    entries,
   );
-  return groupedBy(counts, ({ id }) => id);
 }
