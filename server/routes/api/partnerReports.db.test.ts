@@ -14,6 +14,7 @@ const db = getDatabase();
 let ask: Awaited<ReturnType<typeof startTestServer>>['ask'];
 let token: string;
 let importId: number;
+let userId: number;
 
 /** Two suppliers with invoices of the same number, one of them on two accounts; payments that share a reference. */
 beforeAll(async () => {
@@ -43,8 +44,8 @@ beforeAll(async () => {
     entry: [debit('704', 40), debit('4427', 7.6), credit('4111', 47.6)],
   });
   const imported = await importFixture(db, file);
-  importId = imported.importId;
-  token = generateToken({ id: imported.userId, email: 'ana@exemplu.ro', role: 'user' });
+  ({ importId, userId } = imported);
+  token = generateToken({ id: userId, email: 'ana@exemplu.ro', role: 'user' });
 });
 
 async function read<T>(path: string): Promise<T> {
@@ -104,6 +105,18 @@ describe('the partner reports', () => {
       ['401', '4426,604', 0, 119],
     ]);
     expect(await read('/clienti/nimeni%2F1/detalii')).toEqual({ facturi: [], plati: [], gle: [] });
+  });
+
+  it('name the first hundred other accounts of an entry, and how many more it has', async () => {
+    const file = auditFile();
+    const { supplier_id } = file.supplier('Multe Conturi SRL');
+    const expenses = Array.from({ length: 102 }, (_, n) => String(6101 + n));
+    file.post([...expenses.map((account) => debit(account, 1)), credit('401', 102)], { supplier_id });
+    const imported = await importFixture(db, file, { userId });
+    const path = `/api/imports/${imported.importId}/furnizori/${supplier_id}/detalii`;
+    const { gle } = (await ask('GET', path, { token })).body as PartnerDetails;
+    expect(gle.at(0)?.account_id_cre).toBe(`401,${expenses.slice(1, 100).join(',')} … și încă 2`);
+    expect(gle.at(-1)?.account_id_cre).toBe(`${expenses.slice(0, 100).join(',')} … și încă 2`);
   });
 
   it('show an invoice once that the file writes as several; a credit note lessens the sales', async () => {

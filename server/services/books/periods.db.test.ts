@@ -13,6 +13,7 @@ import {
   companiesOf,
   figuresOfPeriod,
   figuresOfPeriods,
+  goodsVatOf,
   importAsPeriod,
   periodAfter,
   periodBefore,
@@ -254,6 +255,16 @@ describe('the figures of a period', () => {
     expect(stored).toEqual({ journal_totals: expect.any(Number) });
     expect(await vat()).toEqual(expected);
   });
+});
+
+test('a period may have more accounts of VAT on goods than a call takes values', async () => {
+  const { ids } = await holding(['2025-01']);
+  const period = { imports: ids.map((id) => ({ id })) };
+  expect((await goodsVatOf([period]))(period).size).toBe(0);
+  const accounts = Array.from({ length: 150_000 }, (_, n) => [ids[0] ?? 0, `4428${n}`, 1, 1, 1]);
+  const columns = ['import_id', 'account_id', 'rulaj_debit', 'rulaj_credit', 'tva_marfuri'];
+  await db.bulkInsert('rulaje', columns, accounts);
+  expect((await goodsVatOf([period]))(period).size).toBe(accounts.length);
 });
 
 test('an import that names no period stands for itself', async () => {

@@ -28,18 +28,11 @@ export async function invoicesPage(
   await ensureDocumentSums(importId);
   const db = getDatabase();
   const { invoices, partner } = invoiceTables[kind];
-  const numbered = containing(search, { texts: [], codes: ['invoice.invoice_no'] });
-  const named = partnersNamed(importId, partner, search);
-  const match =
-    search === ''
-      ? { condition: '', values: [] }
-      : {
-          condition: `AND (${numbered.condition} OR invoice.${partner} IN ${named.codes})`,
-          values: [...numbered.values, ...named.values],
-        };
+  const match = search === '' ? null : numberedOrNamed(importId, partner, search);
   const matches = `FROM ${invoices} invoice
-    WHERE invoice.import_id = ? ${match.condition} ${invoiceNo === '' ? '' : 'AND invoice.invoice_no = ?'}`;
-  const values = [importId, ...match.values, ...(invoiceNo === '' ? [] : [invoiceNo])];
+    WHERE invoice.import_id = ? ${match ? `AND ${match.condition}` : ''}
+      ${invoiceNo === '' ? '' : 'AND invoice.invoice_no = ?'}`;
+  const values = [importId, ...(match?.values ?? []), ...(invoiceNo === '' ? [] : [invoiceNo])];
 
   const counted = await db.get<{ total: number }>(`SELECT COUNT(*) AS total ${matches}`, values);
   // First the page's ids: names and sums are then worked out for its rows alone, not for all before them.
@@ -51,6 +44,16 @@ export async function invoicesPage(
     values,
   );
   return { data: rows, ...paging(counted?.total ?? 0, wanted) };
+}
+
+/** That an invoice's number or its partner's name contains the text. */
+function numberedOrNamed(importId: number, partner: 'supplier_id' | 'customer_id', search: string) {
+  const number = containing(search, { texts: [], codes: ['invoice.invoice_no'] });
+  const named = partnersNamed(importId, partner, search);
+  return {
+    condition: `(${number.condition} OR invoice.${partner} IN ${named.codes})`,
+    values: [...number.values, ...named.values],
+  };
 }
 
 /** All invoices by date, in slices: a large file has a hundred thousand. */
@@ -85,7 +88,7 @@ async function invoiceRows(
      FROM ${from} ${invoiceOrder}`,
     values,
   );
-  const names = await namesOf(rows.map((row) => row[partner]));
+  const names = await namesOf(rows.map((row) => row[partner] ?? null));
   return rows.map((row, place) => ({ ...row, partner_name: names[place] ?? null }));
 }
 
@@ -171,15 +174,15 @@ function paymentRows(importId: number) {
   const customersNamed = partnerNames(importId, 'customer_id');
   return async (these: string, ids: number[]): Promise<PaymentRow[]> => {
     const partners = (what: string) => `(SELECT ${what} FROM payment_sums part
-    WHERE part.import_id = payment.import_id AND part.payment_id = payment.id)`;
+      WHERE part.import_id = payment.import_id AND part.payment_id = payment.id)`;
     const found = await getDatabase().all<FoundPayment>(
       `SELECT payment.*, ${sumOfPayment('payment', 'received')} AS received,
-       ${sumOfPayment('payment', 'paid')} AS paid, ${partners("MAX(NULLIF(part.supplier_id, ''))")} AS sup_id,
-       ${partners("MAX(NULLIF(part.customer_id, ''))")} AS cust_id,
-       ${partners("COUNT(DISTINCT NULLIF(part.supplier_id, ''))")} AS suppliers,
-       ${partners("COUNT(DISTINCT NULLIF(part.customer_id, ''))")} AS customers,
-       NULL AS supplier_name, NULL AS customer_name
-     FROM payments payment WHERE payment.id ${these} ORDER BY payment.transaction_date, payment.id`,
+         ${sumOfPayment('payment', 'paid')} AS paid, ${partners("MAX(NULLIF(part.supplier_id, ''))")} AS sup_id,
+         ${partners("MAX(NULLIF(part.customer_id, ''))")} AS cust_id,
+         ${partners("COUNT(DISTINCT NULLIF(part.supplier_id, ''))")} AS suppliers,
+         ${partners("COUNT(DISTINCT NULLIF(part.customer_id, ''))")} AS customers,
+         NULL AS supplier_name, NULL AS customer_name
+       FROM payments payment WHERE payment.id ${these} ORDER BY payment.transaction_date, payment.id`,
       ids,
     );
     const supplierNames = await suppliersNamed(found.map(({ sup_id }) => sup_id));

@@ -12,9 +12,9 @@ export type NamesOf = ReturnType<typeof partnerNames>;
  * thousands of records, which a subquery would read again for each row.
  */
 export function partnerNames(importId: number, code: PartnerCode) {
-  const known = new Map<string, string | null>();
-  return async (codes: readonly (string | null | undefined)[]): Promise<(string | null)[]> => {
-    const unknown = [...new Set(codes)].filter((one) => one != null && !known.has(one)) as string[];
+  const known = new Map<string | null, string | null>([[null, null]]);
+  return async (codes: readonly (string | null)[]): Promise<(string | null)[]> => {
+    const unknown = [...new Set(codes)].filter((one) => !known.has(one));
     for (const one of unknown) known.set(one, null);
     if (unknown.length > 0) {
       const rows = await getDatabase().all<{ code: string; name: string }>(
@@ -23,7 +23,7 @@ export function partnerNames(importId: number, code: PartnerCode) {
       );
       for (const { code, name } of rows) known.set(code, decodeXmlReferences(name));
     }
-    return codes.map((one) => known.get(one ?? '') ?? null);
+    return codes.map((one) => known.get(one) ?? null);
   };
 }
 

@@ -30,9 +30,11 @@ export async function* suppliersReport(importId: number): AsyncGenerator<Supplie
     return Object.assign(supplier, { cumparari, cumparari_note, plati_total, plati_note });
   };
   for await (const rows of suppliers(importId)) yield rows.map(withFigures);
-  yield [...left].map((supplier_id, place) =>
-    withFigures({ ...unlisted(importId, supplier_id, place), supplier_id }),
-  );
+  for await (const others of inParts([...[...left].entries()])) {
+    yield others.map(([place, supplier_id]) =>
+      withFigures({ ...unlisted(importId, supplier_id, place), supplier_id }),
+    );
+  }
 }
 
 export async function* customersReport(importId: number): AsyncGenerator<CustomerReportRow[]> {
@@ -45,9 +47,11 @@ export async function* customersReport(importId: number): AsyncGenerator<Custome
     return Object.assign(customer, { vanzari, vanzari_note, incasari_total, incasari_note });
   };
   for await (const rows of customers(importId)) yield rows.map(withFigures);
-  yield [...left].map((customer_id, place) =>
-    withFigures({ ...unlisted(importId, customer_id, place), customer_id }),
-  );
+  for await (const others of inParts([...[...left].entries()])) {
+    yield others.map(([place, customer_id]) =>
+      withFigures({ ...unlisted(importId, customer_id, place), customer_id }),
+    );
+  }
 }
 
 /** Programs leave partners without a balance out of their lists: documents alone name them, by their code. */
