@@ -1,14 +1,14 @@
 /** Alphabetical order as Romanian readers expect it, the same on both back ends; no name comes first. */
 export function sortedByName<Row>(rows: Row[], nameOf: (row: Row) => string | null): Row[] {
   return rows
-    .map((row) => ({ row, key: sortKey(nameOf(row) ?? '') }))
+    .map((row) => ({ row, key: sortKey(nameOf(row)) }))
     .sort((a, b) => (a.key === b.key ? 0 : a.key < b.key ? -1 : 1))
     .map(({ row }) => row);
 }
 
 /** Keys compare as plain texts: a collator takes seconds for the customers of a large shop. */
-function sortKey(name: string): string {
-  return name
+export function sortKey(name: string | null): string {
+  return (name ?? '')
     .toLowerCase()
     .replace(/[ăâîșşțţ]/g, (letter) => ownPlaces[letter] ?? letter)
     .normalize('NFD')

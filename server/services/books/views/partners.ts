@@ -1,7 +1,8 @@
 import type { CustomerRow, SupplierRow } from '../../../../contract/importViews.ts';
+import { compareTexts, sortedInTurns } from '../../../utils/longLists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { slices } from '../slices.ts';
-import { sortedByName } from './order.ts';
+import { sortKey } from './order.ts';
 import { inParts } from './slices.ts';
 
 /** By name, in slices: a shop may have tens of thousands of customers. */
@@ -12,9 +13,12 @@ async function* partners<Row extends SupplierRow | CustomerRow>(
   importId: number,
   table: 'suppliers' | 'customers',
 ): AsyncGenerator<Row[]> {
-  const all: Row[] = [];
+  const all: { row: Row; key: string }[] = [];
   for await (const rows of slices<Row>(importId, { select: '*', from: table, length: 5000 })) {
-    all.push(...withShownTexts(rows, 'name', 'address_city', 'address_region'));
+    for (const row of withShownTexts(rows, 'name', 'address_city', 'address_region')) {
+      all.push({ row, key: sortKey(row.name) });
+    }
   }
-  yield* inParts(sortedByName(all, ({ name }) => name));
+  const inOrder = await sortedInTurns(all, (one, other) => compareTexts(one.key, other.key));
+  yield* inParts(inOrder.map(({ row }) => row));
 }
