@@ -58,7 +58,7 @@ export interface PartnerEntry {
   transaction_date: string | null;
   explicatia: string | null;
   account_id_deb: string;
-  /** The accounts of the transaction's other lines, with commas between them. */
+  /** The accounts of the transaction's other lines, with commas between them: the first hundred, then how many more. */
   account_id_cre: string | null;
   suma_d: number;
   suma_c: number;
