@@ -34,7 +34,7 @@ export function readDeclarationHead(text: string): DeclarationHead {
     cui: findCompanyCode(head),
     ...(isAudit ? findAuditPeriod(head) : filed),
     denumire: findName(head, tip),
-    header_comment: isAudit ? elementText(head, 'HeaderComment', '([^<]*?)\\s*<') || null : null,
+    header_comment: isAudit ? (elementText(head, 'HeaderComment', '([^\\s<][^<]*)<')?.trim() ?? null) : null,
     segment_index: segments('SegmentIndex'),
     total_segments: segments('TotalSegmentsInsequence'),
     tip_D394: attributeValue(head, 'tip_D394', '[^"]+'),
@@ -45,7 +45,7 @@ export function readDeclarationHead(text: string): DeclarationHead {
 
 /** Other countries have a standard audit file too, and name themselves in its header or its namespace. */
 export function countryOf(named: string | null, rootTag: string): string {
-  const [, ofNamespace = ''] = /StandardAuditFile-Tax[\w-]*:([A-Z]{2})(?![a-z])/i.exec(rootTag) ?? [];
+  const [, ofNamespace = ''] = /StandardAuditFile-Tax[\w-]{0,50}:([A-Z]{2})(?![a-z])/i.exec(rootTag) ?? [];
   return (named || ofNamespace).toUpperCase();
 }
 

@@ -73,6 +73,8 @@ describe('company, period and name', () => {
       header('<PeriodStart>4</PeriodStart><PeriodStartYear>2025</PeriodStartYear>'),
       { luna: 4, an: 2025, periodEnd: null },
     ],
+    ['<AuditFile><HeaderComment> L </HeaderComment></AuditFile>', { header_comment: 'L' }],
+    [`<AuditFile><Header><HeaderComment>${' '.repeat(17_000)}`, { tip: 'SAF-T', header_comment: null }],
     ['<raport cui="5" an="2025"/>', { tip: null, cui: '5', an: 2025, luna: null, denumire: null }],
   ])('are read from the first page', async (xml, expected) => {
     expect(await classify(xml)).toMatchObject(expected);
