@@ -21,6 +21,7 @@ import { deleteImport } from '../../services/intake/importDeletion.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { uploadAllowance } from '../../base/files/heldUploads.ts';
 import { progressEmitters } from '../../services/intake/progress.ts';
+import { mostListed } from '../../services/intake/saftImporter/longLists.ts';
 import { createImport, runImport } from '../../services/intake/uploadPipeline.ts';
 
 const db = getDatabase();
@@ -160,6 +161,26 @@ describe('one audit file', () => {
     expect(JSON.stringify(events)).not.toContain(settings.uploadsDir);
     expect((await uploads.send('/api/classify-file', 'file', march)).status).toBe(200);
     uploadAllowance.files = files;
+  });
+
+  it('is refused when it lists too much, by itself or with the other segments of its period', async () => {
+    const usual = { ...mostListed };
+    const send = async (segment_index: number, ...accounts: string[]) => {
+      const file = auditFile({ company_name, segment_index, total_segments: 3 });
+      for (const account of accounts) file.account(account);
+      return uploads.run('/api/upload', 'saftFile', { name: 'd406.xml', content: file.xml() });
+    };
+    mostListed.inPeriod = resultOf(await send(1)).stats.totalAccounts;
+    // What each segment lists again counts once, and what one listed that is replaced does not count.
+    expect([await send(2), await send(1)]).toMatchObject([{ step: 'done' }, { step: 'done' }]);
+    expect(await send(3, '4282')).toMatchObject({
+      message: expect.stringMatching(/^Segmentele/),
+      refused: true,
+    });
+    mostListed.inFile = 9;
+    expect(await send(3)).toMatchObject({ message: expect.stringMatching(/^Fișierul are peste 9 conturi/) });
+    expect(await importsOf(userId)).toHaveLength(2);
+    Object.assign(mostListed, usual);
   });
 
   it('keeps a silent stream alive, and says when the import was deleted meanwhile', async () => {

@@ -20,6 +20,7 @@ import { compareWithSuccessor, countErrors, keepComparisons } from '../declarati
 import { switchFirm } from '../efactura/synchronisation.ts';
 import { findImport } from '../books/views/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
+import { refuseLongPeriod } from './saftImporter/longLists.ts';
 
 /** An audit file that has its row in `imports` and waits to be read. */
 export interface ImportJob extends CompanionOwner {
@@ -129,9 +130,12 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
       'Între timp a fost importat un fișier mai nou al aceleiași companii și perioade, care îl înlocuiește pe acesta',
     );
   }
+  const file = await findImport(importId);
+  if (!file) throw deleted();
+  await refuseLongPeriod(file);
   onProgress('import_done', progress.imported);
   // Whoever sends a company's books keeps them again.
-  await switchFirm(job.userId, (await findImport(importId))?.cui ?? '', true);
+  await switchFirm(job.userId, file.cui ?? '', true);
 
   onProgress('verify_start', progress.verifying);
   await checkImport(importId, onProgress);

@@ -73,6 +73,7 @@ it.each([
   ['<a><b></b></bc>', /deteriorat în elementul a$/],
   ['</a>', /AuditFile/],
   [`<a>${'x'.repeat(2_000_000)}`, /deteriorat/],
+  [`<a>${'piece<??>'.repeat(300_000)}</a>`, /deteriorat/],
 ])('refuses %#', (xml, message) => {
   expect(() => read(xml, 30_000)).toThrow(message);
 });

@@ -174,6 +174,7 @@ export class ElementReader {
     if (this.wanted) {
       this.before += this.strings.slice(textStart, start);
       if (kind === cdata) this.before += this.strings.slice(start + cdata.length, end);
+      if (this.before.length > longestToken) throw this.failure();
     }
     return end + closing.length;
   }

@@ -16,6 +16,7 @@ import { xmlBytes } from '../../../base/files/pdfXmlExtractor.ts';
 import { ElementReader } from './elements.ts';
 import { header, otherCountry } from './header.ts';
 import { withLetters } from './letters.ts';
+import { refuseLongLists } from './longLists.ts';
 import {
   accounts,
   customers,
@@ -146,6 +147,8 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
       else store(mapping, row, lines);
     },
   });
+  const listed = () =>
+    [accounts, customers, suppliers].reduce((sum, list) => sum + countOf(counts, list).records, 0);
   const elements = new ElementReader(reader);
   let length = 0;
   for await (const part of withLetters(xmlBytes(filePath))) {
@@ -153,6 +156,7 @@ async function storeSections(rows: RowStore, importId: number, filePath: string,
       elements.write(part);
       length += part.length;
       if (reader.records > fewRecords + length / shortestRecord) throw new Error(emptyRecords);
+      refuseLongLists(listed());
     });
     // Of an import that is cut off while it is read, this is all that tells what the next one replaces.
     if (toldCompany !== company) await storeCompany(importId, (toldCompany = company));
