@@ -12,7 +12,7 @@ import { getDatabase } from '../config/database.ts';
 import { settings } from '../config/settings.ts';
 import { asPage } from '../utils/eventLoop.ts';
 import { arrival, beginInTurn } from './arrival.ts';
-import { readJson } from './jsonBodies.ts';
+import { readJson, rooms } from './jsonBodies.ts';
 
 vi.mock(import('../utils/eventLoop.ts'), async (load) => {
   const own = await load();
@@ -95,6 +95,27 @@ it('takes few large bodies apart at a time, and none of whoever has left', async
   const most = Math.max(...steps.map((step) => (waiting += step === 'read' ? 1 : -1)));
   expect(most).toBeLessThan(6);
   expect(steps.filter((step) => step === 'read').length).toBeLessThan(20);
+});
+
+it('keeps the room of a body until it is answered, and refuses what does not fit beside it', async () => {
+  const app = express();
+  const open: Response[] = [];
+  app.use(readJson(30_000_000), (_request, response) => void open.push(response));
+  const server = app.listen(0);
+  await once(server, 'listening');
+  const ask = () =>
+    fetch(`http://localhost:${(server.address() as AddressInfo).port}`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: `{${' '.repeat(29_000_000)}}`,
+    });
+  const first = ask();
+  await expect.poll(() => open.length).toBe(1);
+  expect((await ask()).status).toBe(503);
+  open[0]?.end('answer');
+  expect(await (await first).text()).toBe('answer');
+  await expect.poll(() => rooms.strangers.taken).toBe(0);
+  server.close();
 });
 
 it('waits for no body of somebody who left before it was wanted', async () => {

@@ -3,11 +3,17 @@ import type { Caller } from '../base/work/caller.ts';
 export type HeldBody = ReturnType<ReturnType<typeof bodyRoom>['hold']>;
 
 /**
- * The bodies that are on their way or wait for their turn may take so many bytes together. When they take more, the
- * caller who holds the most loses his oldest.
+ * The bodies that are on their way, wait for their turn or are being answered may take so many bytes together. When they
+ * take more, the caller who holds the most loses his oldest.
  */
 export function bodyRoom(most: number) {
-  const callers = new Map<Caller | undefined, { bytes: number; bodies: Set<() => void> }>();
+  interface Held {
+    bytes: number;
+    coming: Set<() => void>;
+    /** They go last: of the others the caller can still be told why. */
+    answered: Set<() => void>;
+  }
+  const callers = new Map<Caller | undefined, Held>();
   let taken = 0;
 
   return {
@@ -17,9 +23,9 @@ export function bodyRoom(most: number) {
 
     /** Room for one body, of no more than `limit` bytes. `lose` is called when it is taken away. */
     hold(caller: Caller | undefined, limit: number, lose: () => void) {
-      const own = callers.get(caller) ?? { bytes: 0, bodies: new Set() };
+      const own = callers.get(caller) ?? { bytes: 0, coming: new Set(), answered: new Set() };
       callers.set(caller, own);
-      own.bodies.add(giveUp);
+      own.coming.add(giveUp);
       // It grows with what has arrived: the pieces themselves could take many times as much.
       let buffer = Buffer.alloc(0);
       let size = 0;
@@ -39,6 +45,10 @@ export function bodyRoom(most: number) {
           makeRoom();
         },
         content: () => buffer.subarray(0, size),
+        /** It is being answered from here on. */
+        answer(): void {
+          if (own.coming.delete(giveUp)) own.answered.add(giveUp);
+        },
         release,
       };
 
@@ -48,8 +58,8 @@ export function bodyRoom(most: number) {
       }
 
       function release(): void {
-        if (!own.bodies.delete(giveUp)) return;
-        if (own.bodies.size === 0) callers.delete(caller);
+        if (!own.coming.delete(giveUp) && !own.answered.delete(giveUp)) return;
+        if (own.coming.size + own.answered.size === 0) callers.delete(caller);
         count(-buffer.length);
         buffer = Buffer.alloc(0);
       }
@@ -64,7 +74,7 @@ export function bodyRoom(most: number) {
   function makeRoom(): void {
     while (taken > most) {
       const greatest = [...callers.values()].reduce((one, other) => (other.bytes > one.bytes ? other : one));
-      const [giveUpOldest] = greatest.bodies;
+      const [giveUpOldest] = [...greatest.coming, ...greatest.answered];
       giveUpOldest?.();
     }
   }

@@ -40,8 +40,8 @@ export const rooms = { strangers: bodyRoom(50_000_000), accounts: bodyRoom(100_0
 
 /**
  * Reads a JSON body of at most so many bytes and values. Nothing packed is read: a few kilobytes can be packed into
- * gigabytes. Taken apart, a large one can still need many times its size in memory, and keeps it until it is answered.
- * So only two are at a time; the others wait as the bytes that they are.
+ * gigabytes. Taken apart, a large one can still need many times its size in memory. So only two are at a time; the others
+ * wait as the bytes that they are. Each keeps its room until it is answered, by an assistant after minutes.
  */
 export function readJson(limit: number, mostValues = 20_000): RequestHandler {
   const places = placesFor(2);
@@ -54,24 +54,25 @@ export function readJson(limit: number, mostValues = 20_000): RequestHandler {
     const { length, decoder } = described(request, limit);
 
     const gone = new AbortController();
-    response.once('close', () => gone.abort(hasLeft()));
     const caller = currentCaller();
     const body = rooms[typeof caller === 'number' ? 'accounts' : 'strangers'].hold(caller, length, () =>
       gone.abort(new Refusal(503, tooMany)),
     );
+    response.once('close', () => {
+      body.release();
+      gone.abort(hasLeft());
+    });
     const take = async () => {
       request.body = await valueOf(body.content(), decoder, mostValues);
-      body.release();
+      gone.signal.throwIfAborted();
+      body.answer();
+      gone.signal.addEventListener('abort', () => response.destroy());
       answer();
     };
-    try {
-      await receive(request, body, length, gone.signal);
-      // What people type waits for nobody.
-      if (body.size < Math.min(limit / 10, 100_000)) await take();
-      else await places.use(() => untilAnswered(response, take), { gone: gone.signal });
-    } finally {
-      body.release();
-    }
+    await receive(request, body, length, gone.signal);
+    // What people type waits for nobody.
+    if (body.size < Math.min(limit / 10, 100_000)) await take();
+    else await places.use(() => untilAnswered(response, take), { gone: gone.signal });
   });
 }
 

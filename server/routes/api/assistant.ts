@@ -5,7 +5,7 @@ import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { readJson } from '../../middleware/jsonBodies.ts';
 import { readAiAccount } from '../../services/accounts/aiSettings.ts';
-import { streamChat, type ChatRequest } from '../../services/assistant/aiAssistant.ts';
+import { streamChat, summaryOf, type ChatRequest } from '../../services/assistant/aiAssistant.ts';
 import { narrativeQuestion } from '../../services/assistant/narrative.ts';
 import { toldMessage } from '../../utils/errors.ts';
 import { recordOf, textOf } from '../../utils/records.ts';
@@ -66,10 +66,16 @@ async function writeNarrative(importId: number, request: RequestTo<'POST /import
   return answer('Raport narativ AI', { ...account, userId, importId, messages, maxTokens: 4096 });
 }
 
-function answer(tag: string, asked: Omit<ChatRequest, 'signal' | 'onDelta' | 'onDone' | 'onError'>) {
+interface Asked extends Omit<ChatRequest, 'summary' | 'signal' | 'onDelta' | 'onDone' | 'onError'> {
+  /** The caller's own. */
+  importId: number | null;
+}
+
+function answer(tag: string, { importId, ...asked }: Asked) {
   return eventStream<AiStreamFrame>((send, left) =>
     streamChat({
       ...asked,
+      summary: async () => (importId ? analysisPlaces.use(() => summaryOf(importId), { gone: left }) : ''),
       signal: left,
       onDelta: (text) => send({ type: 'delta', text }),
       onDone: (usage) => send({ type: 'done', usage }),

@@ -1,6 +1,5 @@
 import { aiProviders } from '../../../contract/aiModels.ts';
 import type { AiUsage, ChatMessage } from '../../../contract/assistant.ts';
-import { unlessReplaced } from '../../base/documents/source.ts';
 import { settings } from '../../config/settings.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { streamChatAnthropic } from './anthropic.ts';
@@ -16,8 +15,8 @@ export { OPENAI_COMPAT_PROVIDERS };
 export interface ChatRequest {
   /** Who asks; with the server's key only so often. */
   userId: number;
-  /** The caller's own import, whose summary the assistant is given. */
-  importId?: number | null;
+  /** Of the import that the talk is about. */
+  summary: () => Promise<string>;
   /** Oldest first; the last one is the question. */
   messages: ChatMessage[];
   userApiKey?: string | null;
@@ -40,7 +39,7 @@ export async function streamChat(request: ChatRequest): Promise<void> {
   let usage: AiUsage;
   try {
     const { provider, ...account } = accountOf(request);
-    const system = buildSystemPrompt(await unlessReplaced(() => contextOf(request)));
+    const system = buildSystemPrompt(await contextOf(request));
     const chat = { ...account, system, signal, onDelta };
     usage =
       provider === 'anthropic' ? await streamChatAnthropic(chat) : await streamChatOpenAI(provider, chat);
@@ -83,8 +82,8 @@ function fromFirstQuestion(messages: ChatMessage[]): ChatMessage[] {
   return first < 0 ? messages : messages.slice(first);
 }
 
-async function contextOf({ importId, pageContext, messages }: ChatRequest): Promise<string> {
-  const about = [importId ? await summaryOf(importId) : '', pageContext ?? ''];
+async function contextOf({ summary, pageContext, messages }: ChatRequest): Promise<string> {
+  const about = [await summary(), pageContext ?? ''];
   // "Cum o corectez pe a doua?" speaks of a code that an answer or the summary has named.
   const said = (by: ChatMessage['role']) =>
     messages.flatMap(({ role, content }) => (role === by ? [content] : [])).reverse();
@@ -95,7 +94,8 @@ async function contextOf({ importId, pageContext, messages }: ChatRequest): Prom
     .join('');
 }
 
-async function summaryOf(importId: number): Promise<string> {
+/** What the assistant is given of an import; nothing where that fails. */
+export async function summaryOf(importId: number): Promise<string> {
   try {
     return await gatherImportContext(importId);
   } catch (error) {
