@@ -1,12 +1,10 @@
-import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import type { FiledStatementRoutes } from '../../../contract/filedStatements.ts';
 import { requireAdmin } from '../../middleware/adminCheck.ts';
 import { indicatorsOf } from '../../services/registries/situatii/indicators.ts';
 import { lastYear, searchStatements } from '../../services/registries/situatii/search.ts';
 import { textOf } from '../../utils/records.ts';
-import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
-import { wholeNumberOf } from '../frame/fields.ts';
+import { companyCodeOf, wholeNumberOf } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 import { statementFilterOf } from '../frame/statementFilter.ts';
 
@@ -21,8 +19,7 @@ export const filedStatementsRoutes = routesOf<FiledStatementRoutes>({
 });
 
 function history({ query }: RequestTo<'GET /admin/sf/istoric'>) {
-  const cui = digitsOfCode(textOf(query.cui));
-  if (!cui) throw new Refusal(400, 'CUI invalid.');
+  const cui = companyCodeOf(textOf(query.cui), 'CUI invalid.');
   return indicatorsOf(cui);
 }
 

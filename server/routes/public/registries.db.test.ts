@@ -76,6 +76,7 @@ test.each([
   ['/anaf/report/123/pdf', 500, 'CUI-ul 123 nu a fost găsit în baza ANAF.'],
   ['/sf/cauta', 400, 'Anul (an) este obligatoriu.'],
   ['/sf/istoric/x', 400, 'CUI invalid.'],
+  [`/sf/istoric/${'9'.repeat(400)}`, 400, 'CUI invalid.'],
 ])('%s is refused with %i', async (path, status, error) => {
   const expected: unknown = typeof error === 'string' ? error : expect.stringMatching(error);
   expect(await get(path)).toMatchObject({ status, body: { error: expected } });

@@ -1,8 +1,7 @@
-import { digitsOfCode } from '../../../contract/companyCodes.ts';
 import type { PublicStatementRoutes } from '../../../contract/publicRegistries.ts';
 import { searchStatements, statementsOf } from '../../services/registries/situatii/search.ts';
-import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
+import { companyCodeOf } from '../frame/fields.ts';
 import { routesOf, type RequestTo } from '../frame/routes.ts';
 import { statementFilterOf } from '../frame/statementFilter.ts';
 import { sfLimiter } from './limits.ts';
@@ -20,7 +19,6 @@ export const statementRoutes = routesOf<PublicStatementRoutes>({
 });
 
 function history({ params }: RequestTo<'GET /sf/istoric/:cui'>) {
-  const cui = digitsOfCode(params.cui);
-  if (!cui) throw new Refusal(400, 'CUI invalid.');
+  const cui = companyCodeOf(params.cui, 'CUI invalid.');
   return statementsOf(cui);
 }

@@ -76,6 +76,7 @@ const odd = [
   // It arrived, and was struck off there.
   village('J38/55/2015', 'Cometa SRL', { code: '90000077', states: [1053, 1084] }),
   village('J39/56/2020', 'Cometa SRL', { code: '90000077', states: [1084] }),
+  village('J38/42/2015', 'Bambus SRL', { code: '90000088', led: [{ name: 'Xu Li', born }] }),
   village('J38/41/2015', 'Nascut Candva SRL', { code: '90000033', led: [{ name: 'Fara Zi' }] }),
   ...['lichidator', 'administrator judiciar'].map((role, i) =>
     village(`J38/3${i + 1}/2015`, `In Lichidare ${i} SRL`, {
@@ -152,6 +153,7 @@ describe('a search', () => {
       { q: 'S.C. „AB-Construct" S.R.L.', limit: 1 },
       ['A.B. CONSTRUCT SRL'],
     ],
+    ['by its first ten words', { q: `${'bacania dealul '.repeat(5)}alb` }, ['BACANIA DEALUL VERDE SRL']],
     ['by short words alone', { q: 'a.' }, ['A.B. CONSTRUCT SRL']],
     ['by a short name, wherever it has its points', { q: 'SC XY SRL' }, ['X.Y. S.R.L.']],
     ['takes no placeholder', { q: '%e' }, []],
@@ -317,6 +319,9 @@ describe('people and activities', () => {
     expect(names(await getFirmePentruReprezentant('popa ana', 2))).toEqual(['UNELTE \\', 'VECINA SRL']);
     expect(await getFirmePentruReprezentant('Popa Ana', 50, exact)).toEqual([]);
     expect(await getFirmePentruReprezentant('Al')).toEqual([]);
+    // No index leads to the middle of a name.
+    expect(names(await getFirmePentruReprezentant('xu l'))).toEqual(['BAMBUS SRL']);
+    expect(await getFirmePentruReprezentant('u Li')).toEqual([]);
   });
 
   it("connects a firm with its people's others, not with its own past", async () => {

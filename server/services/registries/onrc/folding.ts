@@ -79,13 +79,14 @@ export function phraseOf(term: string): string {
 /** Names are registered with these as "SRL", as "S.R.L." and in full, so nobody is found by them. */
 const legalForm = /^(srl|snc|scs|sca|pfa)$/i;
 
-/** The words by which a name is looked for: of three letters or more, as the full-text indexes hold them. */
+/** The words by which a name is looked for: the first ten of three letters or more, as the full-text indexes hold them. */
 export function nameWords(term: string): string[] {
   return (
     withoutPrefix(term)
       // What the index reads as no letter can be an operator of the query, or break it.
       .split(/[^\p{L}\p{M}\p{N}_]+/u)
       .filter((word) => word.length >= 3 && !legalForm.test(word))
+      .slice(0, 10)
   );
 }
 

@@ -48,8 +48,10 @@ export async function getFirmePentruReprezentant(
     }
     const words = born ? null : withWordsOf(name, people);
     if (words) conditions.push([words.sql, ...words.values]);
+    // No word is long enough for the index of words; that of names knows how they begin.
+    else if (!born) conditions.push([`r.${people.name} LIKE ?`, `${literally(name)}%`]);
     if (exact) conditions.push([`${normNameSql(`r.${people.name}`)} = ?`, normNameJs(name)]);
-    else if (!words || localitate_nastere) {
+    else if (born || localitate_nastere) {
       conditions.push([`r.${people.name} LIKE ?`, `%${literally(name)}%`]);
     }
     if (judet?.trim()) conditions.push(['f.adr_judet LIKE ?', `${literally(judet.trim())}%`]);
