@@ -3,6 +3,7 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import type { ResultCounts, ResultStatus } from '../../../contract/results.ts';
 import type { OnProgress } from '../../../contract/uploads.ts';
 import { importPlaces } from '../../base/work/places.ts';
+import { placesFor } from '../../base/work/placesFor.ts';
 import { singleRuns, turnsOfEach } from '../../base/work/singleRuns.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isDatabaseFailure, messageOf } from '../../utils/errors.ts';
@@ -88,13 +89,16 @@ export async function checkLaterMonths(importId: number): Promise<void> {
 
 async function checkFromBefore(importId: number, one: LooksBack): Promise<void> {
   try {
-    await replaceFindings(importId, one.category, () => lookBack(importId, one));
+    await replaceFindings(importId, one.category, () => looksBack.use(() => lookBack(importId, one)));
   } catch (error) {
     // It may have gone itself by now.
     if (!(error instanceof Refusal)) console.error(`[${one.category}]`, messageOf(error));
     if (isDatabaseFailure(error)) throw error;
   }
 }
+
+/** Each reads books of its own, and a period may have come in many segments. */
+const looksBack = placesFor(2);
 
 /** For what must not meet a check of the import: it waits for those that were asked for before. */
 export const inTurn = turnsOfEach();

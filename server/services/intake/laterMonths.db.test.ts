@@ -1,8 +1,10 @@
+import { setTimeout } from 'node:timers/promises';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { auditFile, credit, debit, type AuditFile } from '../../../test/fixtures/auditFile.ts';
 import { createUser, importFixture } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
+import { lookingBack } from '../corelatii/index.ts';
 import { checkImport } from './importChecks.ts';
 import { deleteOnRequest } from './importDeletion.ts';
 import { importUploaded } from './startedImports.ts';
@@ -84,4 +86,24 @@ test('limits of the year and dividends during it are judged again when an earlie
   expect(await said()).toEqual(['AFR-008 eroare', 'AFR-014 eroare', 'CDL-001 ok', 'CDL-002 info']);
   await deleteOnRequest(first);
   expect(await said()).toEqual(alone);
+});
+
+test('the later months are judged two at a time', async () => {
+  const userId = await createUser(db);
+  const january = auditFile({ start_date: '2025-01-01', end_date: '2025-01-31' });
+  let month = january;
+  for (let count = 0; count < 3; count += 1) await importFixture(db, (month = month.next()), { userId });
+  let [running, most, judged] = [0, 0, 0];
+  for (const one of lookingBack) {
+    vi.spyOn(one, 'check').mockImplementation(async () => {
+      running += 1;
+      most = Math.max(most, running);
+      await setTimeout(20);
+      running -= 1;
+      judged += 1;
+    });
+  }
+  await upload(userId, january);
+  await expect.poll(() => [most, judged]).toEqual([2, 10]);
+  vi.restoreAllMocks();
 });
