@@ -155,6 +155,7 @@ it('adds the partners of audit files and declarations', async () => {
   };
   await declare('L', troubled.code, -12_400.6);
   await declare('L', code(1003), 50);
+  await declare('L', `RO${code(1003)}`, 50);
   await declare('D390', '281397430', 70_000);
 
   const run = (changes: object) => ana('POST', '/auto-add', { ...usualAutoWatch, ...changes });
@@ -170,13 +171,13 @@ it('adds the partners of audit files and declarations', async () => {
     message:
       'Am scanat 3 parteneri din importuri. 1 partener nou adăugat la monitorizare (1 cu alerte fiscale). 2 nu au corespuns criteriilor.',
   });
-  expect(await notes()).toEqual([[code(1003), '[Auto] D394 — 150 RON']]);
+  expect(await notes()).toEqual([[code(1003), '[Auto] D394 — 300 RON']]);
   expect(await watched()).toMatchObject([{ company_name: 'Fier & Țiglă' }]);
   expect(await run(none)).toMatchObject({ added: 2, scanned: 3 });
   expect(await notes()).toEqual([
     [sound.code, '[Auto] SAF-T Furnizor — 11.000 RON'],
     [troubled.code, '[Auto] D394 — 12.501 RON'],
-    [code(1003), '[Auto] D394 — 150 RON'],
+    [code(1003), '[Auto] D394 — 300 RON'],
   ]);
   expect(await run({})).toEqual({
     added: 0,
@@ -191,6 +192,15 @@ it('adds the partners of audit files and declarations', async () => {
     message:
       'Am scanat 3 parteneri din importuri. 2 parteneri noi adăugați la monitorizare. ANAF nu a răspuns pentru 2: statusul lor nu se știe încă.',
   });
+
+  await db.run('DELETE FROM monitorizare_parteneri');
+  const others = Array.from({ length: 9999 }, (_, i) => [ana.id, String(5_000_000 + i)]);
+  await db.bulkInsert('monitorizare_parteneri', ['user_id', 'cui'], others);
+  expect(await run(none)).toMatchObject({
+    added: 1,
+    message: expect.stringMatching(/ Nu a mai încăput 1 partener: lista are loc pentru 10\.000 /),
+  });
+  expect(await watched()).toContainEqual(expect.objectContaining({ cui: troubled.code }));
 });
 
 it('measures a partner by his invoices of all months, also when he was always paid on time', async () => {

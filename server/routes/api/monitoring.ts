@@ -15,6 +15,7 @@ import {
 } from '../../services/monitoring/watchlist.ts';
 import { failingAs } from '../frame/failures.ts';
 import { companyCodeOf, fieldsOf, idOf, writtenText } from '../frame/fields.ts';
+import { largeReply } from '../frame/places.ts';
 import { done, routesOf, type RequestTo } from '../frame/routes.ts';
 
 /** The partners whose standing at the tax authority a user watches. */
@@ -30,7 +31,7 @@ export const monitoringRoutes = routesOf<MonitoringRoutes>({
 });
 
 function list(request: RequestTo<'GET /monitorizare'>) {
-  return listWatched(signedInUser(request).id);
+  return largeReply(() => listWatched(signedInUser(request).id));
 }
 
 function add(request: RequestTo<'POST /monitorizare'>) {

@@ -7,12 +7,17 @@ import {
   type AutoWatchSettings,
   type TaxFlags,
 } from '../../../contract/monitoring.ts';
+import { asLongRun } from '../../base/outside/outsideService.ts';
 import { getDatabase, type Row } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { placeholders } from '../../utils/lists.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { inTurns, sortedInTurns } from '../../utils/longLists.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { companiesOf, invoiceTables, openBooks } from '../books/index.ts';
+import { slices } from '../books/slices.ts';
 import { registerOfNew } from './registerState.ts';
 import { standingsOf } from './standing.ts';
 import { addPartner, columnsOfNew, watchedCodes } from './watchlist.ts';
@@ -55,7 +60,10 @@ export function settingsFrom(fields: Record<string, unknown>): AutoWatchSettings
   };
 }
 
-/** Partners above the threshold are watched; without one, those that meet a condition or that nobody knows. */
+/** How many partners an account can have watched without naming them. */
+const mostWatched = 10_000;
+
+/** Partners above the threshold are watched, the largest first; without one, those that meet a condition or that nobody knows. */
 export async function addPartnersOfFiles(
   userId: number,
   wanted: AutoWatchSettings,
@@ -64,7 +72,10 @@ export async function addPartnersOfFiles(
   const found = await partnersOfFiles(userId, wanted);
   const watched = await watchedCodes(userId);
   const scanned = found.length;
-  const partners = found.filter(({ cui, amount }) => !watched.has(Number(cui)) && amount >= threshold);
+  const partners = await sortedInTurns(
+    found.filter(({ cui, amount }) => !watched.has(Number(cui)) && amount >= threshold),
+    (one, other) => other.amount - one.amount,
+  );
   if (partners.length === 0) {
     if (scanned === 0) return { added: 0, scanned, message: 'Nu am găsit parteneri în sursele alese.' };
     const known = scanned === 1 ? 'este deja monitorizat' : 'toți sunt deja monitorizați';
@@ -72,42 +83,57 @@ export async function addPartnersOfFiles(
     return { added: 0, scanned, message };
   }
 
-  const { entryOf, checkOf } = await standingsOf(
-    partners.map(({ cui }) => cui),
-    'AutoAdd ANAF batch',
-  );
+  const counts = { added: 0, addedWithAlerts: 0, withAlerts: 0, leftOut: 0, unanswered: 0, judged: 0 };
+  const isFull = () => watched.size + counts.added >= mostWatched;
   const register = registerOfNew();
-  const counts = { added: 0, addedWithAlerts: 0, withAlerts: 0, leftOut: 0, unanswered: 0 };
-  for (const { cui, name, source, amount } of partners) {
-    const entry = entryOf({ cui });
-    const flags = columnsOfNew(entry, name);
-    if (entry === undefined) counts.unanswered += 1;
-    const hasAlert = flags.status_activ === 0 || flags.status_inactiv === 1 || flags.cif_inexistent === 1;
-    if (hasAlert) counts.withAlerts += 1;
-    if (entry && threshold <= 0 && !meets(flags, wanted)) {
-      counts.leftOut += 1;
-      continue;
-    }
-    try {
-      const nota = `[Auto] ${source} — ${lei.format(amount)} RON`;
-      const added = await addPartner({ user_id: userId, cui, nota, ...flags, ...checkOf(cui) }, register);
-      if (added === null) continue;
-      counts.added += 1;
-      if (hasAlert) counts.addedWithAlerts += 1;
-    } catch (error) {
-      console.error('[AutoAdd]', cui, messageOf(error));
-    }
-  }
+  await asLongRun(async () => {
+    for (const slice of slicesOf(partners, 1000)) if (!isFull()) await add(slice);
+  });
 
-  const { added, addedWithAlerts, withAlerts, leftOut, unanswered } = counts;
+  const { added, addedWithAlerts, withAlerts, leftOut, unanswered, judged } = counts;
   const alerts = addedWithAlerts > 0 ? ` (${addedWithAlerts} cu alerte fiscale)` : '';
   const others = leftOut > 0 ? ` ${leftOut} nu ${leftOut === 1 ? 'a' : 'au'} corespuns criteriilor.` : '';
   const silence =
     unanswered > 0
       ? ` ANAF nu a răspuns pentru ${unanswered}: statusul ${unanswered === 1 ? 'lui' : 'lor'} nu se știe încă.`
       : '';
-  const message = `Am scanat ${counted(scanned, 'partener', 'parteneri')} din importuri. ${counted(added, 'partener nou adăugat', 'parteneri noi adăugați')} la monitorizare${alerts}.${others}${silence}`;
+  const smaller = partners.length - judged;
+  const rest =
+    smaller > 0
+      ? ` Nu ${smaller === 1 ? 'a' : 'au'} mai încăput ${counted(smaller, 'partener', 'parteneri')}: lista are loc pentru ${counted(mostWatched, 'partener', 'parteneri')}, cei mai mari.`
+      : '';
+  const message = `Am scanat ${counted(scanned, 'partener', 'parteneri')} din importuri. ${counted(added, 'partener nou adăugat', 'parteneri noi adăugați')} la monitorizare${alerts}.${others}${silence}${rest}`;
   return { added, scanned, withAlerts, message };
+
+  async function add(those: FilePartner[]): Promise<void> {
+    const { entryOf, checkOf } = await standingsOf(
+      those.map(({ cui }) => cui),
+      'AutoAdd ANAF batch',
+    );
+    for (const { cui, name, source, amount } of those) {
+      if (isFull()) return;
+      counts.judged += 1;
+      const entry = entryOf({ cui });
+      const flags = columnsOfNew(entry, name);
+      if (entry === undefined) counts.unanswered += 1;
+      const hasAlert = flags.status_activ === 0 || flags.status_inactiv === 1 || flags.cif_inexistent === 1;
+      if (hasAlert) counts.withAlerts += 1;
+      if (entry && threshold <= 0 && !meets(flags, wanted)) {
+        counts.leftOut += 1;
+        continue;
+      }
+      try {
+        const nota = `[Auto] ${source} — ${lei.format(amount)} RON`;
+        const added = await addPartner({ user_id: userId, cui, nota, ...flags, ...checkOf(cui) }, register);
+        await turnOfEventLoop();
+        if (added === null) continue;
+        counts.added += 1;
+        if (hasAlert) counts.addedWithAlerts += 1;
+      } catch (error) {
+        console.error('[AutoAdd]', cui, messageOf(error));
+      }
+    }
+  }
 }
 
 function meets(flags: TaxFlags, wanted: AutoWatchSettings): boolean {
@@ -133,21 +159,36 @@ async function partnersOfFiles(
 ): Promise<FilePartner[]> {
   const partners = new Map<number, FilePartner>();
   const invoiced = source_saft ? await invoicedInAuditFiles(userId) : new Map<string, number>();
-  for (const { source, sql } of [...(source_saft ? ofAuditFiles : []), ...(source_d394 ? ofD394 : [])]) {
-    const rows = await getDatabase().all<{ code: string; name: string | null; amount: number }>(sql, [
-      userId,
-    ]);
-    for (const { code, name, ...row } of withShownTexts(rows, 'name')) {
-      const cui = romanianCode(code);
-      if (cui === null) continue;
-      // Who was paid on time has no balance left, and an old debt no invoice.
-      const amount = Math.max(Math.abs(invoiced.get(`${source} ${Number(cui)}`) ?? 0), row.amount);
-      const known = partners.get(Number(cui));
-      if (!known || amount > known.amount) partners.set(Number(cui), { cui, name, source, amount });
+  for (const { source, files, sum, ...query } of [
+    ...(source_saft ? ofAuditFiles : []),
+    ...(source_d394 ? ofD394 : []),
+  ]) {
+    const own = new Map<number, FilePartner>();
+    for (const { id } of await getDatabase().all<{ id: number }>(files, [userId])) {
+      for await (const rows of slices<{ code: string; name: string | null; amount: number }>(id, query)) {
+        for (const { code, name, amount } of withShownTexts(rows, 'name')) {
+          const cui = romanianCode(code);
+          if (cui === null) continue;
+          const known = own.get(Number(cui));
+          if (!known) own.set(Number(cui), { cui, name, source, amount });
+          else if (sum) known.amount += amount;
+          else if (amount > known.amount) Object.assign(known, { name, amount });
+        }
+        if (own.size > mostPartners) throw new Refusal(400, tooManyPartners);
+      }
     }
+    await inTurns(own, ([cui, partner]) => {
+      // Who was paid on time has no balance left, and an old debt no invoice.
+      partner.amount = Math.max(Math.abs(invoiced.get(`${source} ${cui}`) ?? 0), partner.amount);
+      if (partner.amount > (partners.get(cui)?.amount ?? -1)) partners.set(cui, partner);
+    });
   }
   return [...partners.values()];
 }
+
+/** All of them are in memory. */
+const mostPartners = 500_000;
+const tooManyPartners = `Importurile au peste ${counted(mostPartners, 'partener', 'parteneri')}. Ștergeți-le pe cele de care nu mai aveți nevoie.`;
 
 const auditFileSources = [
   { source: 'SAF-T Furnizor', table: 'suppliers', kind: 'purchase', invoices: 'purchases' },
@@ -183,22 +224,26 @@ async function invoicedInAuditFiles(userId: number): Promise<Map<string, number>
 
 const ofAuditFiles = auditFileSources.map(({ source, table }) => ({
   source,
-  sql: `SELECT registration_number AS code, name,
-      MAX(ABS(COALESCE(closing_debit_balance, 0)) + ABS(COALESCE(closing_credit_balance, 0))) AS amount
-    FROM ${table} WHERE import_id IN (SELECT id FROM imports WHERE user_id = ?) AND registration_number <> ''
-    GROUP BY registration_number, name ORDER BY MIN(id)`,
+  files: 'SELECT id FROM imports WHERE user_id = ?',
+  sum: false,
+  select: `registration_number AS code, name,
+    ABS(COALESCE(closing_debit_balance, 0)) + ABS(COALESCE(closing_credit_balance, 0)) AS amount`,
+  from: table,
+  where: "registration_number <> ''",
 }));
 
 /** A D390 names partners of other countries only. */
 const ofD394 = [
   {
     source: 'D394',
-    sql: `SELECT cui_partener AS code, den_partener AS name,
-        SUM(ABS(COALESCE(baza, 0)) + ABS(COALESCE(tva, 0))) AS amount
-      FROM d394_operatiuni
-      WHERE import_id IN (SELECT id FROM d394_imports WHERE user_id = ? AND COALESCE(tip_d394, '') <> 'D390')
-        AND cui_partener <> ''
-      GROUP BY cui_partener, den_partener ORDER BY MIN(id)`,
+    files: "SELECT id FROM d394_imports WHERE user_id = ? AND COALESCE(tip_d394, '') <> 'D390'",
+    // However its name is written.
+    sum: true,
+    select: `cui_partener AS code, MAX(den_partener) AS name,
+      SUM(ABS(COALESCE(baza, 0)) + ABS(COALESCE(tva, 0))) AS amount`,
+    from: 'd394_operatiuni',
+    where: "cui_partener <> ''",
+    groupBy: 'cui_partener',
   },
 ];
 
