@@ -3,7 +3,7 @@ import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { cutText } from '../../../utils/cutText.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { groupedBy, placeholders } from '../../../utils/lists.ts';
+import { placeholders } from '../../../utils/lists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import {
@@ -242,7 +242,6 @@ async function* wholeNotes(importId: number): AsyncGenerator<[first: number, las
 }
 
 interface NoteLine {
-  note: number;
   account_id: string;
   description: string | null;
   debit_amount: number;
@@ -256,27 +255,34 @@ async function readNotes(ids: number[]) {
     `SELECT id, transaction_date, description FROM tranzactii WHERE id ${these}`,
     ids,
   );
-  const lines = await db.all<NoteLine>(
-    `SELECT tranzactie_id AS note, account_id, description, debit_amount, credit_amount
-     FROM transaction_lines WHERE tranzactie_id ${these} ORDER BY id`,
+  const counts = await db.all<{ note: number; count: number }>(
+    `SELECT tranzactie_id AS note, COUNT(*) AS count FROM transaction_lines WHERE tranzactie_id ${these}
+     GROUP BY tranzactie_id`,
     ids,
   );
-  const linesOf = groupedBy(lines, ({ note }) => note);
+  const countOf = new Map(counts.map(({ note, count }) => [note, count]));
   const byId = new Map(notes.map((note) => [note.id, note]));
-  return ids.flatMap((id) => {
+  const listed = [];
+  for (const id of ids) {
     const note = byId.get(id);
-    const own = linesOf.get(id) ?? [];
-    return {
+    // An entry may hold all lines of a month.
+    const first = await db.all<NoteLine>(
+      `SELECT account_id, description, debit_amount, credit_amount
+       FROM transaction_lines WHERE tranzactie_id = ? ORDER BY id LIMIT 20`,
+      [id],
+    );
+    listed.push({
       data: note?.transaction_date,
       ...described(note?.description, 150),
-      linii: own.slice(0, 20).map((line) => ({
+      linii: first.map((line) => ({
         cont: line.account_id,
         ...described(line.description, 120),
         ...sidesOf(line),
       })),
-      ...omittedOf('linii_omise', own.length - 20),
-    };
-  });
+      ...omittedOf('linii_omise', (countOf.get(id) ?? 0) - first.length),
+    });
+  }
+  return listed;
 }
 
 async function journalNames(importIds: number[], journals: string[]): Promise<Map<string, string>> {

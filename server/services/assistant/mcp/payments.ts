@@ -112,7 +112,8 @@ const moneyMoved = keptOfImports(20, async (importId, ...others: string[]) => {
     }
   };
   const silent = payments.filter(({ id }) => !lines.has(id));
-  const booked = await bookedMoney(importIds, silent);
+  const booked = new Map<string, ReturnType<typeof purseIn>>();
+  for (const [entry, money] of await bookedMoney(importIds, silent)) booked.set(entry, purseIn(money));
   const isUntold = silent.some((payment) => !booked.has(keyOf(payment)));
   const ofDays = isUntold ? await moneyOfDays(importIds) : undefined;
   for (const payment of payments) {
@@ -122,10 +123,10 @@ const moneyMoved = keptOfImports(20, async (importId, ...others: string[]) => {
       count(payment.day, own);
       continue;
     }
-    const found = booked.get(keyOf(payment)) ?? [];
+    const purse = booked.get(keyOf(payment));
     const amounts = income > 0 && spent > 0 ? [income, -spent] : [income - spent];
     const accounts = amounts.map(
-      (amount) => purseOf(amount, found) ?? ofDays?.get(onDay(payment.day, amount))?.pop(),
+      (amount) => purse?.(amount) ?? ofDays?.get(onDay(payment.day, amount))?.pop(),
     );
     if (accounts.includes(undefined)) sums.unbooked += 1;
     for (const [place, amount] of amounts.entries()) {
@@ -146,13 +147,24 @@ function alike(money: MoneyLine[] | undefined, total: number): MoneyLine[] | und
 
 const isOnItsWay = (account: string) => /^(581|5125)/.test(account);
 
-/** An entry may hold the notes of a whole day: the line of the same amount tells, or else the largest. */
-function purseOf(amount: number, money: MoneyLine[]): string | undefined {
-  const same = money.find((line) => round2(line.amount) === round2(amount));
-  const [largest] = money
-    .filter((line) => line.amount * amount >= 0)
-    .sort((one, other) => Math.abs(other.amount) - Math.abs(one.amount));
-  return (same ?? largest ?? money[0])?.account;
+/**
+ * The account on which an amount stands in an entry. This may hold the notes of a whole day: the line of the same amount
+ * tells, or else the largest.
+ */
+function purseIn(money: MoneyLine[]): (amount: number) => string | undefined {
+  const byAmount = new Map<number, string>();
+  for (const { account, amount } of money) {
+    if (!byAmount.has(round2(amount))) byAmount.set(round2(amount), account);
+  }
+  const larger = (one: MoneyLine | undefined, other: MoneyLine) =>
+    one && Math.abs(one.amount) >= Math.abs(other.amount) ? one : other;
+  const largest = new Map(
+    [-1, 0, 1].map((side) => [
+      side,
+      money.filter((line) => line.amount * side >= 0).reduce(larger, undefined) ?? money[0],
+    ]),
+  );
+  return (amount) => byAmount.get(round2(amount)) ?? largest.get(Math.sign(amount))?.account;
 }
 
 /** Some programs write no number of the entry: then its day and amount tell. */

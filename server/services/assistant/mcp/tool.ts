@@ -4,6 +4,7 @@ import { callerGone } from '../../../base/outside/outsideService.ts';
 import { analysisPlaces } from '../../../base/work/places.ts';
 import { cutText } from '../../../utils/cutText.ts';
 import { isLogged, messageOf, toldMessage } from '../../../utils/errors.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { Refusal } from '../../../utils/refusal.ts';
 import { replyValue } from '../../../utils/replies.ts';
 import { firmMeant, requireFirm, type Caller } from './caller.ts';
@@ -102,7 +103,11 @@ export function tool<const Of extends Fields>(declaration: Declaration<Of>): Too
             input.cui = code === '' && fields.cui?.isOptional ? undefined : code;
             if (input.cui !== undefined) requireFirm(caller, code);
           }
-          const answer = async () => run(input as Input<Of>, caller);
+          const answer = async () => {
+            // A request may bring a hundred calls.
+            await turnOfEventLoop();
+            return run(input as Input<Of>, caller);
+          };
           // Each call of many waits for its own turn; what the registers say of a company reads no import.
           const read = () => withSources(() => analysisPlaces.use(answer, { gone: callerGone() }));
           return replyOf(await (isPublic ? answer() : read()));
