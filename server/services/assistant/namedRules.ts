@@ -5,13 +5,17 @@ import type { Rule } from '../corelatii/rules/rule.ts';
 
 /** What the rule book says of the codes in these texts, the first ones first; "" where they name none. */
 export function namedRules(texts: readonly string[]): string {
-  // Split, not searched: a question may be megabytes long.
-  const words = texts.flatMap((text) => text.toUpperCase().split(/[^A-Z0-9-]+/));
-  const known = [...new Set(words)].flatMap((code) => byCode.get(code) ?? []).slice(0, mostRules);
+  const codes = new Set<string>();
+  for (const text of texts) {
+    for (const [code] of text.toUpperCase().matchAll(likeCodes)) if (byCode.has(code)) codes.add(code);
+  }
+  const known = [...codes].flatMap((code) => byCode.get(code) ?? []).slice(0, mostRules);
   return known.length === 0 ? '' : ['## Cartea regulilor', ...known.map(described)].join('\n\n');
 }
 
 const mostRules = 10;
+/** A question may be megabytes long, with millions of words or all in one. */
+const likeCodes = /(?<![A-Z0-9-])[A-Z0-9]{2,20}-[A-Z0-9-]{2,20}(?![A-Z0-9-])/g;
 
 /** Some share a code. */
 const byCode = groupedBy(ruleBook, ({ code }) => code);

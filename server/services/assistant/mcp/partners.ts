@@ -85,7 +85,7 @@ export const vechimeCreante = tool({
     const partners = new Set(owed.map(({ partner }) => partner));
     for (const { id } of periods.flatMap(({ imports }) => imports)) {
       for (const [partner, own] of await invoicesOf(id, tip === 'clienti' ? 'sales' : 'purchase', partners)) {
-        invoices.set(partner, [...(invoices.get(partner) ?? []), ...own]);
+        for (const one of own) addTo(invoices, partner, one);
       }
     }
     // Where a month is missing, nobody knows whether what is left was invoiced in it.
