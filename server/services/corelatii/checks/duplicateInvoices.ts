@@ -1,3 +1,4 @@
+import { AmountsLeft } from '../../../utils/amountsLeft.ts';
 import { groupedBy } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import {
@@ -171,12 +172,11 @@ function largest<One>(groups: One[][]): One[] | undefined {
 
 /** What is below zero takes back a copy of its sum. */
 function withoutReversed(copies: Copy[]): Copy[] {
-  const left = copies.filter(({ base }) => base >= 0);
-  for (const { base } of copies.filter((one) => one.base < 0)) {
-    const taken = left.findIndex((one) => isSame(one.base, -base));
-    if (taken >= 0) left.splice(taken, 1);
-  }
-  return left;
+  const reversed = new AmountsLeft();
+  for (const { base } of copies) if (base < 0) reversed.add(-base);
+  // Amounts are taken up to two bani away, and `isSame` goes up to five.
+  const isReversed = ({ base }: Copy) => [base, base + 0.03, base - 0.03].some((near) => reversed.take(near));
+  return copies.filter((copy) => copy.base >= 0 && !isReversed(copy));
 }
 
 /** Each with what its lines come to. */
