@@ -1,8 +1,11 @@
 import { addDays, isDate } from '../../../../../contract/calendar.ts';
 import type { ImportRow } from '../../../../../contract/imports.ts';
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { compareTexts, inTurns, sortedInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   figuresOfPeriod,
+  groupedBy,
   hasFigures,
   importAsPeriod,
   markup,
@@ -38,17 +41,18 @@ export async function verifyInterimDividends(
 ): Promise<void> {
   const decided = await decidedIn(run, -netOpening('463'));
   if (decided.size === 0) return;
-  const earned = await earnedIn(run);
-  const opening = sumOfAll(profitAccounts.map(netOpening));
-  const profitUntil = (end: string) =>
-    sumOfAll([opening, ...[...earned].flatMap(([day, profit]) => (day <= end ? profit : []))]);
-  for (const [day, shared] of decided) {
-    const onDay = profitUntil(day);
-    if (shared <= onDay) continue;
-    const quarter = lastQuarterEnd(day);
-    const then = await profitAt(run, quarter, profitUntil);
+  const profitUntil = await profitOf(run, sumOfAll(profitAccounts.map(netOpening)));
+  const excessive = [...decided].filter(([day, shared]) => shared > profitUntil(day));
+  const ofQuarters = await profitsAt(
+    run,
+    new Set(excessive.map(([day]) => lastQuarterEnd(day))),
+    profitUntil,
+  );
+  await inTurns(excessive, ([day, shared]) => {
+    const [onDay, quarter] = [profitUntil(day), lastQuarterEnd(day)];
+    const then = ofQuarters.get(quarter);
     const most = Math.max(then ?? onDay, onDay);
-    if (shared <= most) continue;
+    if (shared <= most) return;
     const isKnown = then !== undefined;
     reportFinding(run, interimDividendRules['AFR-008'], {
       title: isKnown
@@ -69,7 +73,7 @@ export async function verifyInterimDividends(
       found: shared,
       subject: subjectOf('463'),
     });
-  }
+  });
 }
 
 /** What is earned and not shared out for good; of a month that isn't closed yet it stands on classes 6 and 7. */
@@ -93,15 +97,18 @@ async function decidedIn({ books }: Run, opening: number): Promise<Map<string, n
   }
   const decided = new Map<string, number>();
   let balance = opening;
-  for (const { day, net } of [...entries.values()].sort((one, other) => one.day.localeCompare(other.day))) {
+  const inOrder = await sortedInTurns([...entries.values()], (one, other) =>
+    compareTexts(one.day, other.day),
+  );
+  for (const { day, net } of inOrder) {
     balance = round2(balance + net);
     if (net > 0) decided.set(day, Math.max(balance, decided.get(day) ?? 0));
   }
   return decided;
 }
 
-/** What each day adds to the profit. */
-async function earnedIn({ books }: Run): Promise<Map<string, number>> {
+/** Tells the profit at the end of a day. */
+async function profitOf({ books }: Run, opening: number): Promise<(end: string) => number> {
   const earned = new Map<string, number>();
   for await (const days of books.slices<{ day: string | null; profit: number }>({
     select: 'entry.transaction_date AS day, SUM(line.credit_amount - line.debit_amount) AS profit',
@@ -115,7 +122,19 @@ async function earnedIn({ books }: Run): Promise<Map<string, number>> {
       earned.set(key, profit + (earned.get(key) ?? 0));
     }
   }
-  return earned;
+  let sum = opening;
+  const days = [...earned]
+    .sort(([one], [other]) => compareTexts(one, other))
+    .map(([day, profit]) => ({ day, profit: (sum += profit) }));
+  return (end) => {
+    let [low, high] = [0, days.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if ((days[middle]?.day ?? '') <= end) low = middle + 1;
+      else high = middle;
+    }
+    return round2(days[low - 1]?.profit ?? opening);
+  };
 }
 
 /** The end of the last quarter that was over on a day. */
@@ -125,21 +144,36 @@ function lastQuarterEnd(day: string): string {
   return addDays(`${day.slice(0, 4)}-${String(first).padStart(2, '0')}-01`, -1);
 }
 
-/** By this file or another of the firm: one that ends then, or opens with the balances of that day. */
-async function profitAt(
+/**
+ * The profit at the end of some days, by this file or another of the firm: one that ends then, or opens with the balances of
+ * that day.
+ */
+async function profitsAt(
   { db, importId }: Run,
-  day: string,
+  days: Set<string>,
   profitUntil: (day: string) => number,
-): Promise<number | undefined> {
+): Promise<Map<string, number>> {
+  const profits = new Map<string, number>();
   const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   const firstDay = file ? importAsPeriod(file).firstDay : '';
-  if (!file || firstDay === '' || day === '') return;
-  if (day >= addDays(firstDay, -1)) return profitUntil(day);
-  const periods = await periodsBeside(file, hasFigures);
-  const ending = periods.find(({ lastDay }) => lastDay === day);
-  const period = ending ?? periods.find(({ firstDay }) => firstDay === addDays(day, 1));
-  if (!period) return;
-  const { balances } = await figuresOfPeriod(period, { balances: profitAccounts });
-  const [credit, debit] = ending ? (['sfc', 'sfd'] as const) : (['sic', 'sid'] as const);
-  return sumOfAll(profitAccounts.map((prefix) => balances[prefix][credit] - balances[prefix][debit]));
+  if (!file || firstDay === '') return profits;
+  const start = addDays(firstDay, -1);
+  const earlier = [...days].filter((day) => day !== '' && day < start);
+  for (const day of days) if (day >= start) profits.set(day, profitUntil(day));
+  const periods = earlier.length > 0 ? await periodsBeside(file, hasFigures) : [];
+  const ending = groupedBy(periods, ({ lastDay }) => lastDay);
+  const beginning = groupedBy(periods, (period) => period.firstDay);
+  for (const day of earlier) {
+    const closed = ending.get(day)?.[0];
+    const period = closed ?? beginning.get(addDays(day, 1))?.[0];
+    if (!period) continue;
+    const { balances } = await figuresOfPeriod(period, { balances: profitAccounts });
+    const [credit, debit] = closed ? (['sfc', 'sfd'] as const) : (['sic', 'sid'] as const);
+    profits.set(
+      day,
+      sumOfAll(profitAccounts.map((prefix) => balances[prefix][credit] - balances[prefix][debit])),
+    );
+    await turnOfEventLoop();
+  }
+  return profits;
 }
