@@ -110,14 +110,19 @@ async function paymentsSection({ books }: Run): Promise<Map<string, SupplierPaym
 
 /**
  * Some programs write payments on the account of the bank alone: then the journal tells on which the supplier is paid. None
- * where it may as well be an advance or another debt.
+ * where it may as well be an advance or another debt. Whoever asks again for a supplier, who may have thousands, gets the
+ * first alone.
  */
 function accountsInJournal(turnovers: Awaited<ReturnType<Run['books']['suppliers']['turnovers']>>) {
+  const told = new Map<string, string[]>();
   return (supplier: string): string[] => {
-    const accounts = [...(turnovers.get(supplier)?.keys() ?? [])];
-    return accounts.some((account) => startsWithAny(account, ['409', '46']))
-      ? []
-      : accounts.filter(isSupplierAccount);
+    const known = told.get(supplier);
+    if (known) return known;
+    const all = [...(turnovers.get(supplier)?.keys() ?? [])];
+    const isUnsure = all.some((account) => startsWithAny(account, ['409', '46']));
+    const accounts = isUnsure ? [] : all.filter(isSupplierAccount);
+    told.set(supplier, accounts.slice(0, 1));
+    return accounts;
   };
 }
 

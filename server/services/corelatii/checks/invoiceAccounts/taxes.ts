@@ -3,6 +3,7 @@ import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
+  groupedBy,
   invoiceKinds,
   isDebited,
   isPersonalCode,
@@ -329,23 +330,27 @@ function isTakenOff(line: JournalLine): boolean {
 
 /** Tells the expenses that are owed to private persons, who write no invoices: rent, land lease, author's rights. */
 function boughtFromPersons({ db, books }: Run) {
+  /** By entry, whether all its suppliers are persons. */
+  const known = new Map<number, boolean>();
   return async (lines: JournalLine[]) => {
-    const owedTo = new Map<number, string[]>();
-    for (const ids of slicesOf([...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))], 500)) {
+    const identityOf = await books.suppliers.identities();
+    const isPerson = (supplier: string) => identityOf(supplier).written.some(isPersonalCode);
+    const entries = new Set(lines.map(({ tranzactie_id }) => tranzactie_id).filter((id) => !known.has(id)));
+    for (const ids of slicesOf([...entries], 500)) {
       const suppliers = await db.all<Pick<JournalLine, 'tranzactie_id' | 'supplier_id'>>(
         `SELECT DISTINCT tranzactie_id, supplier_id FROM transaction_lines
          WHERE tranzactie_id IN (${placeholders(ids)}) AND ${prefixCondition('account_id', ['401'])}`,
         ids,
       );
-      for (const { tranzactie_id, supplier_id } of suppliers) {
-        owedTo.set(tranzactie_id, [...(owedTo.get(tranzactie_id) ?? []), supplier_id]);
+      const owedTo = groupedBy(suppliers, ({ tranzactie_id }) => tranzactie_id);
+      for (const id of ids) {
+        known.set(id, owedTo.get(id)?.every(({ supplier_id }) => isPerson(supplier_id)) ?? false);
       }
+      await turnOfEventLoop();
     }
-    const identityOf = await books.suppliers.identities();
-    const isPerson = (supplier: string) => identityOf(supplier).written.some(isPersonalCode);
     // Many programs name the supplier on his own account alone.
     return ({ supplier_id, tranzactie_id }: JournalLine) =>
-      isPerson(supplier_id) || (owedTo.get(tranzactie_id)?.every(isPerson) ?? false);
+      isPerson(supplier_id) || known.get(tranzactie_id) === true;
   };
 }
 

@@ -1,4 +1,5 @@
 import { taxCodes } from '../../../../data/taxCodes.ts';
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
@@ -186,7 +187,7 @@ async function rentOfPremises(run: Run): Promise<number> {
   const landlords = await landlordsOf(run);
   const isLetByCompany = landlords.some(({ isCompany }) => isCompany);
   if (isLetByCompany || (await isInUse(run.books, '212'))) return letByCompanies(run);
-  return Math.max(0, ...landlords.map(({ rent }) => rent));
+  return landlords.reduce((most, { rent }) => Math.max(most, rent), 0);
 }
 
 interface Landlord {
@@ -211,30 +212,34 @@ async function landlordsOf({ db, importId, books }: Run): Promise<Landlord[]> {
   );
   const [names, identityOf] = [await books.suppliers.names(), await books.suppliers.identities()];
   const landlords = new Map<string, Landlord>();
-  for (const part of slicesOf(posted, 500)) {
+  const rents = [...groupedBy(posted, ({ entry }) => entry)];
+  for (const part of slicesOf(rents, 500)) {
     const credits = await db.all<Credit>(
       `SELECT tranzactie_id AS entry, account_id, supplier_id AS partner, credit_amount AS amount
        FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)}) AND credit_amount <> 0
          AND ${prefixCondition('account_id', ['40', '46', '5'])}`,
-      part.map(({ entry }) => entry),
+      part.map(([entry]) => entry),
     );
     const byEntry = groupedBy(credits, ({ entry }) => entry);
-    for (const { entry, amount } of part) {
-      const [first, ...others] = byEntry.get(entry) ?? [];
+    for (const [entry, rents] of part) {
+      const owedIn = byEntry.get(entry) ?? [];
+      const isOnly = owedIn.every(({ partner }) => partner === owedIn[0]?.partner);
+      const byAmount = groupedBy(owedIn, ({ amount }) => amount);
       // The month's closing in red owes nothing to anybody.
-      if (!first) continue;
-      const isOnly = others.every(({ partner }) => partner === first.partner);
-      const owed = [first, ...others].find((one) => one.amount === amount) ?? (isOnly ? first : undefined);
-      const partner = owed?.partner ?? '';
-      // Companies are suppliers. Who is a sundry creditor, or paid at once, needs no code: the same rent tells the same landlord.
-      const isNameless = owed && !owed.account_id.startsWith('40') && !names.has(partner);
-      const key = isNameless ? `${owed.account_id} ${Math.abs(amount)}` : partner;
-      const known = landlords.get(key) ?? {
-        isCompany: !isNameless && identityOf(partner).isCompany,
-        rent: 0,
-      };
-      landlords.set(key, { ...known, rent: known.rent + amount });
+      for (const { amount } of owedIn.length > 0 ? rents : []) {
+        const owed = byAmount.get(amount)?.[0] ?? (isOnly ? owedIn[0] : undefined);
+        const partner = owed?.partner ?? '';
+        // Companies are suppliers. Who is a sundry creditor, or paid at once, needs no code: the same rent tells the same landlord.
+        const isNameless = owed && !owed.account_id.startsWith('40') && !names.has(partner);
+        const key = isNameless ? `${owed.account_id} ${Math.abs(amount)}` : partner;
+        const known = landlords.get(key) ?? {
+          isCompany: !isNameless && identityOf(partner).isCompany,
+          rent: 0,
+        };
+        landlords.set(key, { ...known, rent: known.rent + amount });
+      }
     }
+    await turnOfEventLoop();
   }
   return [...landlords.values()];
 }
