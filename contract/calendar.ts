@@ -68,11 +68,13 @@ const easterHolidays = [-2, 0, 1, 49, 50];
 function orthodoxEaster(year: number): string {
   const moon = (19 * (year % 19) + 15) % 30;
   const sunday = (2 * (year % 4) + 4 * (year % 7) - moon + 34) % 7;
-  return addDays(`${year}-03-22`, moon + sunday + 13);
+  return addDays(`${String(year).padStart(4, '0')}-03-22`, moon + sunday + 13);
 }
 
+/** No later than the last day that four digits can write, a working day: some files hold it. */
 export function addDays(date: string, days: number): string {
-  return new Date(Date.parse(date) + days * day).toISOString().slice(0, 10);
+  const time = Math.min(Date.parse(date) + days * day, Date.parse('9999-12-31'));
+  return new Date(time).toISOString().slice(0, 10);
 }
 
 /** A text with its days as people read them, 31.03.2025; registries write "2025-03-31" and "31/03/2025". */

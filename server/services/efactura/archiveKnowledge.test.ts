@@ -20,3 +20,7 @@ it.each([
     expect([standingOf(archive(listed), date), allowanceDate(archive(listed))]).toEqual([standing, allowed]);
   },
 );
+
+it('knows the working days of whatever year a file writes', () => {
+  expect(standingOf(archive('2026-01-06'), '0013-05-06')).toBe('before');
+});

@@ -93,6 +93,11 @@ describe('the cash desk', () => {
       says: ['CSZ-002 info'],
     },
     {
+      name: 'above it on the last day of the calendar',
+      moves: [['9999-12-31', 10_000.01]],
+      says: ['CSZ-002 info'],
+    },
+    {
       name: 'below zero for a day',
       moves: [
         ['2025-03-03', -40_001],
