@@ -1,3 +1,4 @@
+import { inTurns } from '../../../../utils/longLists.ts';
 import { groupedBy, placeholders, slicesOf, type Run } from '../shared.ts';
 
 interface NamedInvoice {
@@ -14,6 +15,9 @@ interface Entry {
 
 /** A number such as "2025" stands in more descriptions than anybody reads. */
 export const mostEntries = 20;
+
+/** Numbers that differ in their signs alone have the same letters and digits as a description. */
+const mostNumbers = 1000;
 
 /**
  * The journal entries behind invoices, by `invoiceKey`: those whose description has the number as a whole,
@@ -34,20 +38,18 @@ export async function entriesNaming(
     from: 'tranzactii',
     where: "description <> ''",
   })) {
-    for (const { id, description, ...entry } of entries) {
+    await inTurns(entries, ({ id, description, ...entry }) => {
       const named = [entry.supplier_id, entry.customer_id].filter(isPartner);
-      for (const run of new Set(runsOf(description))) {
-        for (const [invoice_no, candidates] of wanted.get(run) ?? []) {
-          if (!standsWhole(invoice_no, description)) continue;
-          for (const partner of whose(candidates, named)) {
-            const key = invoiceKey({ invoice_no, partner });
-            const ids = found.get(key);
-            if (!ids) found.set(key, [id]);
-            else if (ids.length <= mostEntries) ids.push(id);
-          }
+      for (const [invoice_no, candidates] of alike(description, wanted)) {
+        if (!standsWhole(invoice_no, description)) continue;
+        for (const partner of whose(candidates, named)) {
+          const key = invoiceKey({ invoice_no, partner });
+          const ids = found.get(key);
+          if (!ids) found.set(key, [id]);
+          else if (ids.length <= mostEntries) ids.push(id);
         }
       }
-    }
+    });
   }
   return found;
 }
@@ -77,6 +79,18 @@ function byRun(numbers: Map<string, NamedInvoice[]>): Map<string, ByNumber[]> {
     new Set(invoices.map(({ partner }) => partner)),
   ]);
   return groupedBy(entries, ([number]) => rarest(number));
+}
+
+/** The first numbers that a description may name. */
+function* alike(description: string, wanted: Map<string, ByNumber[]>): Generator<ByNumber> {
+  let count = 0;
+  for (const run of new Set(runsOf(description))) {
+    for (const number of wanted.get(run) ?? []) {
+      if (count === mostNumbers) return;
+      count += 1;
+      yield number;
+    }
+  }
 }
 
 /** What stands between blanks and signs. */

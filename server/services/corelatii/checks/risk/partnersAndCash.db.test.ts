@@ -12,7 +12,9 @@ import { startVies } from '../../../../../test/peers/vies.ts';
 import { getDatabase } from '../../../../config/database.ts';
 import { settings } from '../../../../config/settings.ts';
 import { migrate } from '../../../../migrate/index.ts';
+import { startRun } from '../../run.ts';
 import { verifyAnalizaSolduriCasaZilnice, verifyPlatiCashPesteLimit } from './cash.ts';
+import { entriesNaming } from './entriesNaming.ts';
 import { verifyViesClientiScutiti } from './exemptSupplies.ts';
 import { verifyConcentrareParteneri, verifyParteneriSolduriNegative } from './partners.ts';
 import { verifyCheltuieliInteresPersonal } from './personalExpenses.ts';
@@ -597,6 +599,17 @@ describe('partners', () => {
     }
     const [, again] = await rowsOf({ check: verifySumeRotunde }, file);
     expect(String(again?.[3]).split('     … și altele')).toHaveLength(2);
+  });
+
+  test('numbers that differ in their signs alone: the first thousand are looked for', async () => {
+    const file = emptyBooks();
+    file.post([debit('604', 1), credit('401', 1)], { description: 'Factura A-7' });
+    const run = startRun((await importFixture(getDatabase(), file)).importId, 0.01);
+    const others = (count: number) =>
+      Array.from({ length: count }, (_, i) => ({ invoice_no: `A${' '.repeat(i + 1)}7`, partner: '1' }));
+    const named = { invoice_no: 'A-7', partner: '1' };
+    expect((await entriesNaming(run, [...others(999), named])).size).toBe(1);
+    expect((await entriesNaming(run, [...others(1000), named])).size).toBe(0);
   });
 });
 

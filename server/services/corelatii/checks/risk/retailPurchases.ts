@@ -31,6 +31,7 @@ export async function detectCipRetail(books: Books): Promise<RetailHit[]> {
     from: 'purchase_invoice_lines',
     join: invoiceKinds.purchase.ofLine,
     where: 'line.description IS NOT NULL',
+    length: 5000,
   })) {
     for (const { supplier_id, ...line } of lines) {
       if (startsWithAny(line.account_id, ['3', '4'])) continue;
