@@ -1,5 +1,7 @@
 import { AmountsLeft } from '../../../utils/amountsLeft.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { groupedBy } from '../../../utils/lists.ts';
+import { inTurns } from '../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import {
   counted,
@@ -9,7 +11,7 @@ import {
   markup,
   named,
   placeholders,
-  report,
+  reportEach,
   rulesOf,
   slicesOf,
   text,
@@ -43,16 +45,13 @@ export const duplicateRules = rulesOf({
 
 /** DUB-001 and DUB-002: an invoice, known by number, partner and date, is recorded once. */
 export async function verifyFacturiDublate(run: Run): Promise<void> {
-  const purchases = await findingsAmong(run, 'purchase');
-  const sales = await findingsAmong(run, 'sales');
-  report(run, duplicateRules['DUB-001'], {
-    findings: purchases,
-    allClear: sales.length === 0 && {
-      details:
-        'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori cu același număr, partener și dată',
-    },
-  });
-  report(run, duplicateRules['DUB-002'], { findings: sales });
+  const purchases = await repeatedInvoices(run, 'purchase');
+  const sales = await repeatedInvoices(run, 'sales');
+  const details =
+    'Nicio factură de cumpărare sau vânzare nu apare de mai multe ori cu același număr, partener și dată';
+  const allClear = sales.length === 0 && { details };
+  await reportEach(run, duplicateRules['DUB-001'], purchases, await inWords(run, 'purchase'), allClear);
+  await reportEach(run, duplicateRules['DUB-002'], sales, await inWords(run, 'sales'), false);
 }
 
 type Kind = keyof typeof invoiceKinds;
@@ -66,11 +65,10 @@ const otherReasons = {
   sales: 'Pot fi rapoarte de la case de marcat diferite sau o factură înregistrată pe părți',
 };
 
-async function findingsAmong(run: Run, kind: Kind): Promise<Notice[]> {
-  const repeated = await repeatedInvoices(run, kind);
+async function inWords({ books }: Run, kind: Kind): Promise<(invoice: Repeated) => Notice> {
   const { words, partners } = invoiceKinds[kind];
-  const names = repeated.length > 0 ? await run.books[partners].names() : new Map<string, string>();
-  return repeated.map(({ invoice_no, partner_id, invoice_date, count, value, isSame }) => {
+  const names = await books[partners].names();
+  return ({ invoice_no, partner_id, invoice_date, count, value, isSame }) => {
     const partner = named(names.get(partner_id ?? ''), partner_id || '?');
     const from = markup`de la ${words.partner} ${partner} din data ${invoice_date || '?'}`;
     const subject = { kind, code: invoice_no };
@@ -96,7 +94,7 @@ async function findingsAmong(run: Run, kind: Kind): Promise<Notice[]> {
       found: kind === 'purchase' ? value : undefined,
       subject,
     };
-  });
+  };
 }
 
 interface Invoice {
@@ -112,8 +110,15 @@ interface Copy extends Invoice {
   owed: number;
 }
 
+interface Repeated extends Invoice {
+  /** Whether copies of one invoice are among them: they are those that count. */
+  isSame: boolean;
+  count: number;
+  value: number;
+}
+
 /** Numbers that several documents share: copies of one invoice hold the same sum, or the same lines. */
-async function repeatedInvoices(run: Run, kind: Kind) {
+async function repeatedInvoices(run: Run, kind: Kind): Promise<Repeated[]> {
   const { invoices, partner } = invoiceKinds[kind];
   // Most numbers occur once, which the index on numbers tells without reading an invoice.
   const repeated = await run.db.all<Invoice>(
@@ -128,10 +133,11 @@ async function repeatedInvoices(run: Run, kind: Kind) {
     [run.importId, run.importId],
   );
   const copies = groupedBy(await copiesOf(run, kind, repeated), keyOf);
-  const shared = repeated.flatMap((invoice) => {
+  const shared: (Invoice & { documents: Copy[]; same?: Copy[] })[] = [];
+  await inTurns(repeated, (invoice) => {
     const documents = withoutReversed(copies.get(keyOf(invoice)) ?? []);
     const same = largest(bySum(documents, 'base')) ?? largest(bySum(documents, 'owed'));
-    return documents.length > 1 ? { ...invoice, documents, same } : [];
+    if (documents.length > 1) shared.push({ ...invoice, documents, same });
   });
   // At another rate, an invoice in euro comes to another sum.
   const lines = await linesOf(
@@ -139,16 +145,18 @@ async function repeatedInvoices(run: Run, kind: Kind) {
     kind,
     shared.flatMap(({ documents, same }) => (same ? [] : documents.map(({ id }) => id))),
   );
-  return shared.map(({ documents, ...invoice }) => {
+  const found: Repeated[] = [];
+  await inTurns(shared, ({ documents, ...invoice }) => {
     const withLines = documents.map((one) => ({ ...one, lines: lines.get(one.id) ?? one.id }));
     const same = invoice.same ?? largest([...groupedBy(withLines, (one) => one.lines).values()]);
-    return {
+    found.push({
       ...invoice,
       isSame: !!same,
       count: (same ?? documents).length,
       value: sumOf(same ?? documents, 'base'),
-    };
+    });
   });
+  return found;
 }
 
 /** An invoice that is entered once more may round its VAT or its price differently. */
@@ -210,6 +218,7 @@ async function linesOf({ db }: Run, kind: Kind, ids: number[]): Promise<Map<numb
       part,
     );
     for (const { id, ...line } of found) lines.set(id, (lines.get(id) ?? '') + JSON.stringify(line));
+    await turnOfEventLoop();
   }
   return lines;
 }
