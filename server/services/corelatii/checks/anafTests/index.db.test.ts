@@ -408,6 +408,21 @@ test('a wrong line is one finding, however often its code is listed', async () =
   expect(await findings(file)).toHaveLength(3);
 });
 
+test('a file may use more tax codes than a statement can name', async () => {
+  const file = emptyBooks();
+  const codes = Array.from({ length: 17_000 }, (_, i) => `9${i}`);
+  const [tax] = file.taxes as [AuditFile['taxes'][number]];
+  file.taxes.push(...codes.map((tax_code) => ({ ...tax, tax_type: '300', tax_code })));
+  const payment = file.pay({ supplier: 'Asociat', amount: 1 });
+  payment.lines = codes.flatMap((tax_code) =>
+    payment.lines.map((line) => ({ ...line, tax_code, tax_base: 1 })),
+  );
+  file.post([debit('628', 7, { tax_type: '300', tax_code: '98' }), credit('401', 7)]);
+  expect((await findings(file)).map(([code, , , details]) => [code, details])).toEqual([
+    ['ANAF-007', expect.stringContaining('TaxCode=98 nu există în lista codurilor de taxă SAF-T')],
+  ]);
+});
+
 test('accounts, partners and the tax table have their fields', async () => {
   const file = books();
   file.account('461', { account_description: '', account_type: '' });

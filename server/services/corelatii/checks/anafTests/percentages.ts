@@ -57,14 +57,16 @@ const halfWillDo = 'la deducerea de 50% poate fi și jumătate';
  * withheld from is told by the payment alone.
  */
 export function journalPercentageTest(taxTable: TaxTable, declaredBases: DeclaredBases): LineRule {
-  const codes = [...declaredBases.keys()];
-  const declared = codes.length > 0 ? `OR tax_code IN (${placeholders(codes)})` : '';
+  // There are some dozens; of a file with more than a statement can name every tax is looked at.
+  const isNamed = declaredBases.size <= 1000;
+  const codes = isNamed ? [...declaredBases.keys()] : [];
+  const declared = isNamed ? `tax_code IN (${placeholders(codes)})` : '1 = 1';
   return {
     rule: percentageTestRules['ANAF-002'],
     journal: {
       // VAT that the company charges to itself, or may not deduct of a car, is an expense of its own, without a base.
       where: `tax_amount <> 0 AND highest_percentage > 0 AND NOT ${prefixCondition('tax_code', ['3800', otherHalf])}
-        AND (tax_type = '300' AND ${taxIsOff('ABS(tax_amount)', `ABS(${journalAmount})`)} ${declared})`,
+        AND (tax_type = '300' AND ${taxIsOff('ABS(tax_amount)', `ABS(${journalAmount})`)} OR ${declared})`,
       parameters: codes,
       finding(line) {
         if (isVatItself(line)) return null;

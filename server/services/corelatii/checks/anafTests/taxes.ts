@@ -1,6 +1,6 @@
 import { foreignVatCodes, marginCodes, taxCodes, type TaxCode } from '../../../../data/taxCodes.ts';
 import type { JournalLine, LineRule, Objection } from '../lineRules.ts';
-import { markup, placeholders, percent, prefixCondition, rulesOf, type Rule } from '../shared.ts';
+import { markup, percent, prefixCondition, rulesOf, type Rule } from '../shared.ts';
 import type { DeclaredBases } from './declaredBases.ts';
 import { journalPercentageTest } from './percentages.ts';
 import { isTaxed, type TaxTable } from './taxTable.ts';
@@ -200,12 +200,13 @@ function codeIsListed({ entries }: TaxTable): LineRule {
       tax_type === '300' && tax_code && !/^0+$/.test(tax_code) && !taxCodes.has(tax_code) ? tax_code : [],
     ),
   );
-  const isUnknown = `tax_type = '300' AND tax_code IN (${placeholders([...unknown])})`;
+  // A file may list more codes than a statement can name.
+  const isUnknown = `tax_type = '300' AND REPLACE(tax_code, '0', '') <> ''
+    AND tax_code NOT IN ('${[...taxCodes.keys()].join("', '")}')`;
   return {
     rule: taxTestRules['ANAF-007'],
     journal: {
       where: `${stated} AND (listed_code IS NULL ${unknown.size > 0 ? `OR ${isUnknown}` : ''})`,
-      parameters: [...unknown],
       finding: (line) => ({
         details:
           markup`${entryOf(line)}: TaxType=${line.tax_type}, TaxCode=${line.tax_code} nu există în ` +
