@@ -154,6 +154,9 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
   const closesMonth = transactionsWith(run, prefixCondition('account_id', ['121']), 'tranzactie_id');
   const onlyPays = withoutNewDebt(run);
   const ofPersons = boughtFromPersons(run);
+  const inOtherNotes = settledOtherwise(run, ['40', '41', '442']);
+  // The VAT on a dealer's margin is taken out of the price.
+  const withVatOfPrice = settledOtherwise(run, ['40', '41', '4426', '4428']);
   const journal: Objection<JournalLine> = {
     where: `${withoutTax} AND ${prefixCondition('account_id', ['6', '7'])}
       AND NOT ${prefixCondition('account_id', outsideVat)}`,
@@ -164,10 +167,8 @@ export function postedWithTax(run: Run, { exemption, before }: Registration): Li
       const isOfPerson = await ofPersons(lines.filter(isExpense));
       const invoiced = lines.filter(isInvoiced);
       const isPaid = await onlyPays(invoiced);
-      const isOtherNote = await settledOtherwise(run, invoiced, ['40', '41', '442']);
-      // The VAT on a dealer's margin is taken out of the price.
-      const revenues = invoiced.filter((line) => !isExpense(line));
-      const isVatOfPrice = await settledOtherwise(run, revenues, ['40', '41', '4426', '4428']);
+      const isOtherNote = await inOtherNotes(invoiced);
+      const isVatOfPrice = await withVatOfPrice(invoiced.filter((line) => !isExpense(line)));
       // VAT that may not be deducted becomes an expense, which bears no code; nor does the closing of the month.
       return (line) =>
         !isInvoiced(line) ||
@@ -221,25 +222,28 @@ function withoutNewDebt(run: Run) {
 }
 
 /** Tells lines that another one of their entry takes in full, outside these accounts: some programs book a day as one. */
-async function settledOtherwise(
-  { db }: Run,
-  lines: JournalLine[],
-  outside: string[],
-): Promise<(line: JournalLine) => boolean> {
-  const taken = new Set<string>();
-  const keyOf = (entry: number, net: number) => `${entry} ${round2(net)}`;
-  for (const ids of slicesOf([...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))], 500)) {
-    const others = await db.all<{ entry: number; net: number }>(
-      `SELECT tranzactie_id AS entry, credit_amount - debit_amount AS net FROM transaction_lines
-       WHERE tranzactie_id IN (${placeholders(ids)})
-         AND NOT ${prefixCondition('account_id', [...outside, '6', '7'])}`,
-      ids,
-    );
-    for (const { entry, net } of others) taken.add(keyOf(entry, net));
-    await turnOfEventLoop();
-  }
-  return ({ tranzactie_id, debit_amount, credit_amount }) =>
-    taken.has(keyOf(tranzactie_id, debit_amount - credit_amount));
+function settledOtherwise({ db }: Run, outside: string[]) {
+  // An entry may hold a whole month, and is asked for as often as a thousand of its lines are in doubt.
+  let known = new Map<number, Set<number>>();
+  return async (lines: JournalLine[]): Promise<(line: JournalLine) => boolean> => {
+    if (lines.length === 0) return () => false;
+    const entries = [...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))];
+    const taken = new Map(entries.map((entry) => [entry, known.get(entry) ?? new Set<number>()]));
+    const unread = entries.filter((entry) => !known.has(entry));
+    for (const ids of slicesOf(unread, 500)) {
+      const others = await db.all<{ entry: number; net: number }>(
+        `SELECT tranzactie_id AS entry, credit_amount - debit_amount AS net FROM transaction_lines
+         WHERE tranzactie_id IN (${placeholders(ids)})
+           AND NOT ${prefixCondition('account_id', [...outside, '6', '7'])}`,
+        ids,
+      );
+      for (const { entry, net } of others) taken.get(entry)?.add(round2(net));
+      await turnOfEventLoop();
+    }
+    known = taken;
+    return ({ tranzactie_id, debit_amount, credit_amount }) =>
+      taken.get(tranzactie_id)?.has(round2(debit_amount - credit_amount)) ?? false;
+  };
 }
 
 /** Stock used, packaging, bank fees, taxes, wages, finance, depreciation; production and other revenues. */
