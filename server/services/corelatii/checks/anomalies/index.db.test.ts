@@ -219,6 +219,13 @@ describe('numbers of issued invoices', () => {
     expect((await rowOf(emptyBooks()))?.[1]).toBe('ok');
   });
 
+  test('FGN-001 lists the first thousand series', async () => {
+    const series = range(1, 1002).flatMap((n) => numbered([...range(10, 18), 20], `${n}-`));
+    const [, , title, details] = (await rowOf(invoiced(series))) ?? [];
+    expect(title).toBe('Numere lipsă în 1.002 serii de facturi emise');
+    expect(details).toMatch(/Seria „1000-”: [^|]* \| … și încă 2 serii\. Verificați/);
+  });
+
   test('CRN-001 wants higher numbers to be no older', async () => {
     const dated = (back: number[], days: number) =>
       invoiced(

@@ -24,6 +24,8 @@ export const invoiceNumberRules = rulesOf({
 const SERIE_MINIMA = 10;
 /** With more gaps than this, the missing numbers are not listed. */
 const GOLURI_LISTATE = 20;
+/** More series are not listed. */
+const mostSeries = 1000;
 
 /** FGN-001: no number of a series of issued invoices is missing. */
 export async function verifyNumerotareFacturi(run: Run): Promise<void> {
@@ -34,13 +36,15 @@ export async function verifyNumerotareFacturi(run: Run): Promise<void> {
     await turnOfEventLoop();
   }
   const total = broken.reduce((sum, { gaps }) => sum + gaps, 0);
-  const texts = broken.map(({ name, count, smallest, largest, gaps, missing }) => {
+  const texts = broken.slice(0, mostSeries).map(({ name, count, smallest, largest, gaps, missing }) => {
     const listed = missing.slice(0, 12).join(', ') + (missing.length > 12 ? '…' : '');
     return (
       markup`Seria „${name || '(fără serie)'}”: ${counted(count, 'factură', 'facturi')} în intervalul ` +
       `${smallest}-${largest}, ${gaps === 1 ? 'lipsește' : 'lipsesc'} ${figure(gaps)}${listed && ` (nr. ${listed})`}`
     );
   });
+  const left = broken.length - texts.length;
+  if (left > 0) texts.push(`… și încă ${counted(left, 'serie', 'serii')}`);
   report(run, invoiceNumberRules['FGN-001'], {
     findings: broken.length > 0 && {
       title: `Numere lipsă în ${counted(broken.length, 'serie', 'serii')} de facturi emise`,

@@ -1,3 +1,4 @@
+import { addTo } from '../../../../utils/lists.ts';
 import { inTurns } from '../../../../utils/longLists.ts';
 import { groupedBy, placeholders, slicesOf, type Run } from '../shared.ts';
 
@@ -31,7 +32,7 @@ export async function entriesNaming(
   const partners = await Promise.all([books.suppliers.names(), books.customers.names()]);
   const isPartner = (code: string | null): code is string =>
     code !== null && partners.some((names) => names.has(code));
-  const wanted = byRun(groupedBy(invoices, ({ invoice_no }) => invoice_no));
+  const wanted = await byRun(groupedBy(invoices, ({ invoice_no }) => invoice_no));
   const found = new Map<string, number[]>();
   for await (const entries of books.slices<Entry>({
     select: 'id, description, supplier_id, customer_id',
@@ -66,19 +67,21 @@ function whose(candidates: Set<string>, named: string[]): string[] {
 
 type ByNumber = [number: string, partners: Set<string>];
 
-/** Each number under the one of its runs that it shares with the fewest others. */
-function byRun(numbers: Map<string, NamedInvoice[]>): Map<string, ByNumber[]> {
+/** Each number under the one of its first runs that it shares with the fewest others. */
+async function byRun(numbers: Map<string, NamedInvoice[]>): Promise<Map<string, ByNumber[]>> {
   const shared = new Map<string, number>();
-  for (const number of numbers.keys()) {
-    for (const run of runsOf(number)) shared.set(run, (shared.get(run) ?? 0) + 1);
-  }
-  const rarest = (number: string) =>
-    runsOf(number).sort((one, other) => (shared.get(one) ?? 0) - (shared.get(other) ?? 0))[0] ?? '';
-  const entries = [...numbers].map(([number, invoices]): ByNumber => [
-    number,
-    new Set(invoices.map(({ partner }) => partner)),
-  ]);
-  return groupedBy(entries, ([number]) => rarest(number));
+  const someOf = (number: string) => runsOf(number).slice(0, 10);
+  await inTurns(numbers.keys(), (number) => {
+    for (const run of someOf(number)) shared.set(run, (shared.get(run) ?? 0) + 1);
+  });
+  const found = new Map<string, ByNumber[]>();
+  await inTurns(numbers, ([number, invoices]) => {
+    const [rarest = ''] = someOf(number).sort(
+      (one, other) => (shared.get(one) ?? 0) - (shared.get(other) ?? 0),
+    );
+    addTo(found, rarest, [number, new Set(invoices.map(({ partner }) => partner))]);
+  });
+  return found;
 }
 
 /** The first numbers that a description may name. */
