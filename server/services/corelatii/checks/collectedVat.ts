@@ -1,5 +1,6 @@
 import { foreignVatCodes, marginCodes } from '../../../data/taxCodes.ts';
 import { AmountsLeft } from '../../../utils/amountsLeft.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo } from '../../../utils/lists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import { exceeds, placeholders, prefixCondition, settlesVat, slicesOf, type Run } from './shared.ts';
@@ -281,6 +282,7 @@ async function groupsWith(
       part,
     );
     for (const { id } of found) groups.add(groupOf(id));
+    await turnOfEventLoop();
   }
   return groups;
 }
@@ -386,6 +388,7 @@ async function linesByGroup(
       places.set(place, ofPlace);
       if (cancels(ofPlace, credited)) ofGroup.undone.push(Math.abs(credited));
     }
+    await turnOfEventLoop();
   }
   return found;
 }

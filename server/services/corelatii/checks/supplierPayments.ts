@@ -1,3 +1,4 @@
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import { exceeds, placeholders, prefixCondition, slicesOf, startsWithAny, type Run } from './shared.ts';
 
@@ -66,6 +67,7 @@ async function namedByPayments(
       [importId, ...part],
     );
     for (const { id } of paid) named.delete(id);
+    await turnOfEventLoop();
   }
   return named;
 }

@@ -1,4 +1,5 @@
 import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
@@ -171,6 +172,7 @@ async function paidPersons({ db, importId, books }: Run, accounts: string): Prom
         known.amount += amount;
       } else persons.set(code, { id, name: names.get(id) ?? 'PF', entries, amount });
     }
+    await turnOfEventLoop();
   }
   return [...persons.values()];
 }

@@ -1,4 +1,5 @@
 import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   markup,
@@ -170,6 +171,7 @@ async function dividendsIn({ db, importId }: Run) {
       total.interimPaid += common(returned, money);
       total.taxed += common(settled, tax);
     }
+    await turnOfEventLoop();
   }
   // What else 456 pays out is capital.
   const returned = Math.max(common(total.interim, total.interimPaid), 0);

@@ -1,3 +1,4 @@
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2, sumOf } from '../../../../utils/money.ts';
 import { common } from '../figures.ts';
 import { groupedBy, isGuarantee, placeholders, prefixCondition, slicesOf, type Run } from '../shared.ts';
@@ -42,6 +43,7 @@ export async function leaseInstalments({
       paid.set(month, (paid.get(month) ?? 0) + common(sumOf(own, 'settled'), payment));
       if (common(sumOf(own, 'owed'), asset) > 0) begunIn.add(month);
     }
+    await turnOfEventLoop();
   }
   return round2([...paid].reduce((sum, [month, amount]) => (begunIn.has(month) ? sum : sum + amount), 0));
 }
