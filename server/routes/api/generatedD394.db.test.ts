@@ -911,6 +911,22 @@ test.each<[string, (file: AuditFile) => void, Record<number, number>]>([
     { 19: 190 },
   ],
   [
+    'once a month, where one paid a credit note back, and has another bill that is not paid yet',
+    (one) => {
+      waiting(one, { supplier: 'Papetărie SRL', ...lineOf(9000, '301102') });
+      one.pay({ supplier: 'Papetărie SRL', amount: 9810, transaction_date: '2025-03-18' });
+      const supplier = 'Anticariat Alt SRL';
+      for (const amount of [3000, -1200, 5000]) waiting(one, { supplier, ...lineOf(amount, '301101') });
+      one.pay({ supplier, amount: 3570, transaction_date: '2025-03-18' });
+      one.post([debit('5121', 1428), credit('401', 1428)], {
+        transaction_date: '2025-03-20',
+        ...by(one, supplier),
+      });
+      one.post(moved(1152), { transaction_date: '2025-03-31' });
+    },
+    { 9: 810, 19: 342 },
+  ],
+  [
     'a share that was a rate until 2016',
     (one) => paidWith(one, 'Anticariat Alt SRL', 1200, 200),
     { 19: 200 },

@@ -262,14 +262,14 @@ function settle(debts: Debt[], payments: Line[], lost: Line[], before: number): 
     [unknown, money, paidUnknown] = [unknown - oldest, money - oldest, paidUnknown + isWithin * oldest];
     const open = debts.filter((debt) => debt.isWithin <= isWithin);
     const credits = open.filter(({ left }) => left < 0);
-    let left = Math.max(0, money) - sumOf(credits, 'left');
+    let left = Math.max(0, money - sumOf(credits, 'left'));
     for (const debt of open.filter((one) => one.left > 0)) {
       const paid = Math.min(debt.left, left);
       pay(debt, paid);
       left -= paid;
     }
     // Credit notes pay for what money leaves, or are paid back.
-    let unused = Math.min(left, -sumOf(credits, 'left')) + Math.min(0, money);
+    let unused = Math.min(left, -sumOf(credits, 'left'));
     money = Math.max(0, left + sumOf(credits, 'left'));
     for (const credit of credits.reverse()) {
       const kept = Math.min(-credit.left, Math.max(0, unused));
