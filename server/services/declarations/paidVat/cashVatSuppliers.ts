@@ -6,7 +6,7 @@ import { companyCodes } from '../bookedPartners.ts';
 import { ownSheet } from '../firmOnForm.ts';
 import type { DueVat } from './dueVat.ts';
 import type { MovedVat } from './movedVat.ts';
-import { fiveYearsBefore, ratesPaidOn } from './paidPrices.ts';
+import { fiveYearsBefore, placeAmong, ratesPaidOn } from './paidPrices.ts';
 import { registrationsOn } from '../registeredPartners.ts';
 import { invoicesOfPartners } from './partnerInvoices.ts';
 
@@ -49,10 +49,16 @@ export async function fromCashVat(books: Books, purchases: MovedVat[], day: stri
   };
   const usual = late.filter(({ partner }) => !isOnCashVat(partner));
   const shares = ratesPaidOn(day).flatMap((rates) => rates.map((rate) => rate / (100 + rate)));
-  const lateVat = [...usual, { vat: sumOf(usual, 'vat'), booked: sumOf(usual, 'booked') }].flatMap(
-    ({ vat, booked }) => [vat, ...shares.map((share) => booked * share)],
-  );
-  const isLate = (vat: number) => lateVat.some((one) => Math.abs(one - vat) < 0.05);
+  const lateVat = Float64Array.from(
+    [...usual, { vat: sumOf(usual, 'vat'), booked: sumOf(usual, 'booked') }].flatMap(({ vat, booked }) => [
+      vat,
+      ...shares.map((share) => booked * share),
+    ]),
+  ).sort();
+  const isLate = (vat: number) => {
+    const place = placeAmong(lateVat, vat);
+    return lateVat.subarray(Math.max(0, place - 1), place + 1).some((one) => Math.abs(one - vat) < 0.05);
+  };
   return purchases.filter(({ partner, code, vat, payments }) => {
     // Many programs name nobody and move a month's VAT in one sum, some under the code of any purchase.
     if (partner === '') return CASH_VAT_CODES.has(code) || !isLate(vat);

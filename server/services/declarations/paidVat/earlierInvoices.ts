@@ -1,5 +1,5 @@
-import { groupedBy } from '../../../utils/lists.ts';
-import { sumOf } from '../../../utils/money.ts';
+import { addTo } from '../../../utils/lists.ts';
+import { round2 } from '../../../utils/money.ts';
 import {
   hasDocuments,
   importAsPeriod,
@@ -16,16 +16,18 @@ export function earlierInvoices(books: Books, kind: InvoiceKind) {
   let earlier: Promise<Books[]> | undefined;
   return async (owed: ReadonlyMap<string, number>): Promise<ReadonlyMap<string, PartnerInvoice[]>> => {
     const found = new Map<string, PartnerInvoice[]>();
-    const isOpen = (partner: string) =>
-      (owed.get(partner) ?? 0) - sumOf(found.get(partner) ?? [], 'owed') > 0.01;
+    const left = new Map(owed);
     for (const one of await (earlier ??= halfYearBefore(books))) {
-      const left = [...owed.keys()].filter(isOpen);
-      if (left.length === 0) break;
-      const invoices = await invoicesOfPartners(one, kind, left);
-      for (const [partner, own] of groupedBy(invoices, (invoice) => invoice.partner)) {
-        found.set(partner, [...own, ...(found.get(partner) ?? [])]);
+      const open = [...left].flatMap(([partner, amount]) => (amount > 0.01 ? partner : []));
+      if (open.length === 0) break;
+      const invoices = await invoicesOfPartners(one, kind, open);
+      for (const invoice of invoices.reverse()) {
+        const { partner } = invoice;
+        addTo(found, partner, invoice);
+        left.set(partner, round2((left.get(partner) ?? 0) - invoice.owed));
       }
     }
+    for (const latestFirst of found.values()) latestFirst.reverse();
     return found;
   };
 }

@@ -19,6 +19,11 @@ test('what moves from 4428 because customers paid, and what for other reasons', 
     ...[debit('5121', 357), credit('4111', 119, one), credit('4111', 238, other)],
     ...[...moved(38), ...moved(19)],
   ]);
+  // He is named by some of his payments alone.
+  file.post([
+    ...[debit('5121', 357), credit('4111', 119, one), credit('4111', 100), credit('4111', 138)],
+    ...[debit('4428', 57), credit('4427', 50, one), credit('4427', 7, one)],
+  ]);
   // An invoice that comes after its goods.
   file.post([debit('4111', 595, one), credit('418', 595), ...moved(95)]);
   // A shop that keeps its stock at retail prices sells at its till.
@@ -31,7 +36,9 @@ test('what moves from 4428 because customers paid, and what for other reasons', 
   expect(found.map(({ vat, payments }) => [vat, payments.map(({ amount }) => amount)])).toEqual([
     [38, [119, 238]],
     [19, [119, 238]],
+    [50, [119, 238]],
+    [7, [119, 238]],
   ]);
-  // Thousands of lines may stand beside as many payments.
-  expect(new Set(found.map(({ payments }) => payments)).size).toBe(1);
+  // Thousands of lines may stand beside as many payments: those of an entry share one list.
+  expect(new Set(found.map(({ payments }) => payments)).size).toBe(2);
 });

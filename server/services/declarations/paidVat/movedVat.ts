@@ -25,7 +25,7 @@ export interface MovedVat {
   code: string;
   /** That of its tax code; 0 without one. */
   rate: number;
-  /** What he is paid in the entry; where nothing tells him, what all are. */
+  /** What he is paid in the entry, then the sum of what names nobody there; where nothing tells him, what all are paid. */
   payments: readonly Payment[];
 }
 
@@ -78,7 +78,7 @@ export async function movedVat(books: Books, kind: InvoiceKind, months: Months |
       return { ...line, partner: isNobody ? '' : partner, code: code ?? '', rate: rateOf(code ?? '') };
     });
     for (const entry of groupedBy(lines, (line) => line.entry).values()) {
-      found.push(...movedIn(entry, kind, canCharge));
+      for (const one of movedIn(entry, kind, canCharge)) found.push(one);
     }
     await turnOfEventLoop();
   }
@@ -134,8 +134,9 @@ function withoutStock(entry: WholeLine[]): WholeLine[] {
   const has = (...accounts: string[]) => entry.some(({ account }) => startsWithAny(account, accounts));
   if (!has('378')) return entry;
   const stock = new Set(entry.flatMap(({ account, net }) => (startsWithAny(account, ['371']) ? -net : [])));
+  const isOwed = has('401', '404', '411');
   const isOfStock = ({ account, net }: WholeLine) =>
-    startsWithAny(account, ['4428']) && (stock.has(net) || !has('401', '404', '411'));
+    startsWithAny(account, ['4428']) && (stock.has(net) || !isOwed);
   return entry.filter((line) => !isOfStock(line));
 }
 
@@ -157,8 +158,13 @@ function movedIn(entry: WholeLine[], kind: InvoiceKind, canCharge: (partner: str
   // An invoice that comes after its goods moves the VAT as well, but owes more where a payment owes less.
   if (sign === 0 || (owed.length > 0 && paidTo.size === 0)) return [];
   const [only = '', another] = paidTo.keys();
-  // A bank's statement has thousands: all lines that name nobody share them, in the journal's order.
+  // A bank's statement has thousands: all lines that name nobody share them, in the journal's order, and those of a partner
+  // share his.
   const payments = [...paidTo.values()].flat().sort((one, other) => one.id - other.id);
+  const nameless = paidTo.get('') ?? [];
+  const ofNobody = nameless.slice(0, 1).map((first) => ({ ...first, amount: sumOf(nameless, 'amount') }));
+  const paymentsOf = new Map(Array.from(paidTo, ([partner, own]) => [partner, [...own, ...ofNobody]]));
+  paymentsOf.set('', payments);
   const codes = new Map(entry.flatMap(({ partner, rate, code }) => (rate > 0 ? [[partner, code]] : [])));
   return moved.map(({ line, vat }) => {
     const partner = (canCharge(line.partner) && line.partner) || (another === undefined ? only : '');
@@ -171,7 +177,7 @@ function movedIn(entry: WholeLine[], kind: InvoiceKind, canCharge: (partner: str
       partner,
       code: line.rate ? line.code : (codes.get(partner) ?? ''),
       rate: line.rate,
-      payments: partner ? [partner, ''].flatMap((one) => paidTo.get(one) ?? []) : payments,
+      payments: paymentsOf.get(partner) ?? ofNobody,
     };
   });
 }

@@ -220,9 +220,9 @@ function openDebts(invoices: PartnerInvoice[], owed: number): Debt[] {
     if (owed < 0.01) break;
     if (left === 0) continue;
     owed -= left;
-    open.unshift({ invoice, day: '', documents: [invoice.number], isWithin: 0, whole, left, paid: 0 });
+    open.push({ invoice, day: '', documents: [invoice.number], isWithin: 0, whole, left, paid: 0 });
   }
-  return open;
+  return open.reverse();
 }
 
 /**
@@ -234,15 +234,21 @@ function settle(debts: Debt[], payments: Line[], lost: Line[], before: number): 
   let [unknown, paidUnknown] = [Math.max(0, before - known), 0];
   let money = Math.max(0, known - before);
   const namedBy = debtsNamed(debts);
+  let firstOpen = 0;
   const giveUp = (line: Line) => {
     let left = round2(-line.owed);
     const named = namedBy(line, left, unknown < 0.01);
     const oldest = named ? 0 : Math.min(unknown, left);
     [unknown, left] = [unknown - oldest, left - oldest];
-    for (const debt of named ? [named, ...debts] : debts) {
+    const lessen = (debt: Debt) => {
       const part = Math.max(0, Math.min(debt.left, left));
       debt.left = round2(debt.left - part);
       left -= part;
+    };
+    if (named) lessen(named);
+    for (let debt = debts[firstOpen]; debt; debt = debts[(firstOpen += 1)]) {
+      lessen(debt);
+      if (debt.left > 0) break;
     }
   };
   for (const isWithin of [0, 1]) {
@@ -285,14 +291,19 @@ const isOlder = ({ invoice }: Debt) => invoice !== undefined;
 /** Finds the invoice that a payment names, or one of its day and amount; where all are known, of its amount alone. */
 function debtsNamed(debts: Debt[]) {
   const byNumber = new Map(debts.flatMap((debt) => debt.documents.map((number) => [number, debt])));
-  const byDay = groupedBy(debts, ({ day, left }) => `${day} ${left}`);
-  const byAmount = groupedBy(debts, ({ left }) => left);
+  const latestFirst = debts.toReversed();
+  const byDay = groupedBy(latestFirst, ({ day, left }) => `${day} ${left}`);
+  const byAmount = groupedBy(latestFirst, ({ left }) => left);
   return ({ document, day }: Line, amount: number, isAllKnown: boolean): Debt | undefined => {
-    const isWhole = ({ left }: Debt) => left === amount;
+    const firstWhole = (alike: Debt[] = []) => {
+      // What is settled in part is never whole again.
+      while (alike.length > 0 && alike.at(-1)?.left !== amount) alike.pop();
+      return alike.at(-1);
+    };
     return (
       byNumber.get(document) ??
-      byDay.get(`${day} ${amount}`)?.find(isWhole) ??
-      (isAllKnown ? byAmount.get(amount)?.find(isWhole) : undefined)
+      firstWhole(byDay.get(`${day} ${amount}`)) ??
+      (isAllKnown ? firstWhole(byAmount.get(amount)) : undefined)
     );
   };
 }

@@ -3,7 +3,7 @@ import { inTurns } from '../../../utils/longLists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import type { MovedVat, Payment } from './movedVat.ts';
 import type { PaidInvoices } from './paidInvoices.ts';
-import { ratesTogether } from './paidPrices.ts';
+import { placeAmong, ratesTogether } from './paidPrices.ts';
 
 /** Who charged VAT that names nobody, where one entry pays several: a bank's whole statement may be one. */
 
@@ -59,18 +59,20 @@ async function inOrder(lines: MovedVat[], payments: readonly Payment[], { paid, 
 async function nearest(lines: MovedVat[], payments: readonly Payment[], { paid, times }: Known) {
   const found = new Map<number, Payment>();
   const sorted = payments.toSorted((one, other) => one.amount - other.amount);
-  const usual = new Map<number, Payment[]>();
+  const ofRates = new Map<number, Payment[]>();
   for (const payment of sorted) {
-    for (const { rate } of paid.usualRates(payment.partner)) addTo(usual, rate, payment);
+    for (const { rate } of paid.usualRates(payment.partner)) addTo(ofRates, rate, payment);
   }
   const taken = new Set<Payment>();
+  const all = besides(sorted, taken);
+  const usual = new Map(Array.from(ofRates, ([rate, some]) => [rate, besides(some, taken)]));
   await inTurns(lines, ({ id, vat, rate }) => {
     const rates = rate ? [rate] : (times.at(-1) ?? []);
-    const closest = (paidAt: (rate: number) => readonly Payment[]) =>
+    const closest = (paidAt: (rate: number) => ReturnType<typeof besides> | undefined) =>
       rates
-        .flatMap((one) => besides(vat, one, paidAt(one), taken))
+        .flatMap((one) => paidAt(one)?.(vat, one) ?? [])
         .sort((one, other) => one.distance - other.distance)[0]?.payment;
-    const payment = closest((one) => usual.get(one) ?? []) ?? closest(() => sorted);
+    const payment = closest((one) => usual.get(one)) ?? closest(() => all);
     if (!payment) return;
     taken.add(payment);
     found.set(id, payment);
@@ -78,21 +80,32 @@ async function nearest(lines: MovedVat[], payments: readonly Payment[], { paid, 
   return found;
 }
 
-/** The next payments below and above the price that some VAT has at a rate, unless they are far from it. */
-function besides(vat: number, rate: number, sorted: readonly Payment[], taken: ReadonlySet<Payment>) {
-  const price = vat * (1 + 100 / rate);
-  let [low, high] = [0, sorted.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if ((sorted[middle]?.amount ?? 0) < price) low = middle + 1;
-    else high = middle;
-  }
-  return [-1, 1].flatMap((step) => {
-    for (let place = step < 0 ? low - 1 : low; ; place += step) {
-      const payment = sorted[place];
-      const distance = payment ? Math.abs((vat / (payment.amount - vat)) * 100 - rate) : 1;
-      if (!payment || !(distance < 0.5)) return [];
-      if (!taken.has(payment)) return { payment, distance };
-    }
+/**
+ * Finds the next payments below and above the price that some VAT has at a rate, unless they are far from it. Those that are
+ * taken are passed over: thousands may be alike.
+ */
+function besides(rising: readonly Payment[], taken: ReadonlySet<Payment>) {
+  const amounts = Float64Array.from(rising, ({ amount }) => amount);
+  const ways = [-1, 1].map((step) => {
+    const isTaken = (place: number) => taken.has(rising[place] as Payment);
+    // From one that is taken to the next that may not be.
+    const onward = Int32Array.from(rising, (_, place) => place + step);
+    return (start: number) => {
+      let place = start;
+      while (isTaken(place)) {
+        const next = onward[place] as number;
+        if (isTaken(next)) onward[place] = onward[next] as number;
+        place = onward[place] as number;
+      }
+      return rising[place];
+    };
   });
+  return (vat: number, rate: number) => {
+    const above = placeAmong(amounts, vat * (1 + 100 / rate));
+    return ways.flatMap((untaken, isUp) => {
+      const payment = untaken(above - 1 + isUp);
+      const distance = payment ? Math.abs((vat / (payment.amount - vat)) * 100 - rate) : 1;
+      return payment && distance < 0.5 ? { payment, distance } : [];
+    });
+  };
 }
