@@ -158,6 +158,15 @@ it('takes several declarations together, of their owner alone', async () => {
   expect(await ask({ ids })).toEqual({ status: 404, body: { error: 'Import negăsit' } });
 });
 
+it('refuses what no form has: thousands of types or rates', async () => {
+  const operations = Array.from({ length: 1001 }, (_none, place) => ({ tip: `L${place}`, baza: 1 }));
+  const id = await upload(d394({ operations }));
+  for (const path of ['rapoarte', 'rapoarte/evolutie']) {
+    const { status, body } = await server.ask('GET', `/api/d394/imports/${id}/${path}`, { token });
+    expect([status, body]).toEqual([413, { error: expect.stringContaining('mai mult de 1.000 de tipuri') }]);
+  }
+});
+
 it('reads a declaration of any length some rows at a time', async () => {
   const db = getDatabase();
   const id = await upload(d394({ operations: [] }));

@@ -14,15 +14,17 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
   return (partner: string) => {
     const identity = identityOf(partner);
     const { written, country, number, name } = identity;
+    const codeIn = (one: string) => normCif(numberOfCode(one));
     return {
       cif: isRomanian(identity) ? number : country + number,
       country,
       partener: name || partner || unknownPartner,
       isFromUnion: () => isFromUnion(country),
       isRomanian: () => isRomanian(identity),
-      /** Whether one of his codes is among these, as `normCif` has them. */
-      isNamedIn: (codes: ReadonlySet<string>) =>
-        written.some((code) => codes.has(normCif(numberOfCode(code)))),
+      /** Each of his codes once, as `normCif` has them. */
+      codes: () => [...new Set(written.map(codeIn))],
+      /** Whether one of them is among these. */
+      isNamedIn: (codes: ReadonlySet<string>) => written.some((one) => codes.has(codeIn(one))),
       filedCode: () => filedCode(identity, kind),
     };
   };
@@ -31,9 +33,15 @@ export async function partnersOf(books: Books, kind: InvoiceKind) {
 /** Tells the codes of Romanian companies among them; "" of all others. */
 export async function companyCodes(books: Books, kind: InvoiceKind): Promise<(partner: string) => string> {
   const partnerOf = await partnersOf(books, kind);
+  // Whoever asks line by line asks for the same ones.
+  const known = new Map<string, string>();
   return (partner) => {
-    const filed = partnerOf(partner).filedCode();
-    return filed?.of === 'company' ? filed.code : '';
+    let code = known.get(partner);
+    if (code === undefined) {
+      const filed = partnerOf(partner).filedCode();
+      known.set(partner, (code = filed?.of === 'company' ? filed.code : ''));
+    }
+    return code;
   };
 }
 

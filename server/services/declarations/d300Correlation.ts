@@ -404,9 +404,10 @@ async function addEntries(
   const toldByVat = new Set<string>();
   const notes = new Map<string, Omit<NoteSum, 'code'>>();
   const others = new Set<string>();
+  const ofInvoices = new Set(invoiced);
   for (const { code, ...sum } of journal) {
     if (taxCodes.get(code)?.kind !== 'note') {
-      if (!invoiced.includes(code)) others.add(code);
+      if (!ofInvoices.has(code)) others.add(code);
       continue;
     }
     const known = notes.get(code) ?? { base: 0, vat: 0, collected: 0 };
@@ -474,8 +475,9 @@ async function* entriesUnder(
       onVat: columns.onVat[place] ?? 0,
       onPartner: columns.onPartner[place] ?? 0,
     }));
+    const rests = new Map(sums.flatMap((sum) => (sum.entry === open[0]?.entry ? [[sum.code, sum]] : [])));
     for (const begun of open) {
-      const rest = sums.find(({ code, entry }) => code === begun.code && entry === begun.entry);
+      const rest = rests.get(begun.code);
       if (!rest) sums.push(begun);
       else for (const key of ['base', 'vat', 'onVat', 'onPartner'] as const) rest[key] += begun[key];
     }
@@ -530,7 +532,8 @@ async function amountsWithoutInvoice(books: Books, codes: string[], months: Mont
   if (codes.length === 0) return { apart, besideInvoices };
   const { groups, groupOf, postsInvoice } = await books.postedInvoices();
   // There may be millions, so they are known by numbers.
-  const keyOf = (group: number, code: string) => group * codes.length + codes.indexOf(code);
+  const places = new Map(codes.map((code, place) => [code, place]));
+  const keyOf = (group: number, code: string) => group * codes.length + (places.get(code) ?? -1);
   const posted = new Map<number, PostedSum>();
   for await (const sums of entriesUnder(books, codes, months)) {
     for (const { code, entry, base, vat } of sums) {

@@ -13,6 +13,7 @@ import type { Months } from '../../../contract/declaredMonths.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
 import { groupedBy, placeholders } from '../../utils/lists.ts';
+import { inTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
@@ -258,16 +259,19 @@ function accountRow(
 
 function ratesBeside(operations: Operations[], sums: DomesticSum[], listed: number[]): CorrelationRate[] {
   // Some programs give sales under reverse charge a rate, others none; nobody charges it.
-  const declared = operations.filter(({ tip }) => hasVat(tip));
-  const booked = sums.filter(({ tip }) => hasVat(tip));
-  const rates = new Set([...[...declared, ...booked].map(({ cota }) => cota), ...listed]);
+  const byRate = <One extends { tip: string; cota: number }>(side: One[]) =>
+    groupedBy(
+      side.filter(({ tip }) => hasVat(tip)),
+      ({ cota }) => cota,
+    );
+  const [declared, booked] = [byRate(operations), byRate(sums)];
+  const rates = new Set([...declared.keys(), ...booked.keys(), ...listed]);
   rates.delete(0);
   return [...rates]
     .sort((a, b) => b - a)
     .map((cota) => {
-      const ofRate = <One extends { cota: number }>(side: One[]) => side.filter((one) => one.cota === cota);
-      const found = invoiced(ofRate(booked));
-      return { cota, ...besides(totalOf(ofRate(declared)), found), saft_nr: found.count ?? 0 };
+      const found = invoiced(booked.get(cota) ?? []);
+      return { cota, ...besides(totalOf(declared.get(cota) ?? []), found), saft_nr: found.count ?? 0 };
     });
 }
 
@@ -284,11 +288,14 @@ export async function matchingImports(userId: number): Promise<MatchingImports> 
     [userId],
   );
   for (const one of [...d394Imports, ...files]) shown(one);
-  const perechi = d394Imports.flatMap((d394) =>
-    auditFilesFor({ ...periodOfStored(d394), tip: d394.tip_declaratie, cui: d394.cui }, files).map(
-      (file): CorrelationPair => ({ d394, saft: correlated(file), label: labelOf(d394, file) }),
-    ),
-  );
+  const ofCompanies = groupedBy(files, ({ cui }) => cuiCanonic(cui));
+  const perechi: CorrelationPair[] = [];
+  await inTurns(d394Imports, (d394) => {
+    const declaration = { ...periodOfStored(d394), tip: d394.tip_declaratie, cui: d394.cui };
+    for (const file of auditFilesFor(declaration, ofCompanies.get(cuiCanonic(d394.cui)) ?? [])) {
+      perechi.push({ d394, saft: correlated(file), label: labelOf(d394, file) });
+    }
+  });
   // Whoever chooses by hand chooses among those that can be compared.
   const saftImports = files.filter((file) => lackBeside('D394', file) === null).map(correlated);
   return { d394Imports, saftImports, perechi };

@@ -61,25 +61,26 @@ export async function partnersOf(importId: number): Promise<DeclaredPartners> {
 }
 
 async function addedUp(operations: Operations): Promise<DeclaredPartner[]> {
-  const partners = new Map<string, Omit<DeclaredPartner, 'role' | 'total'>>();
+  const partners = new Map<string, { cui: string; name: string; tallies: Map<string, Tally> }>();
   for await (const rows of operations) {
     for (const row of rows) {
       const cui = codeOf(row) ?? '';
       const partnerType = Number(row.tip_partener);
       let partner = partners.get(cui);
-      if (!partner) partners.set(cui, (partner = { cui, name: row.den_partener ?? '', tallies: [] }));
-      let tally = partner.tallies.find((one) => one.type === row.tip && one.partnerType === partnerType);
+      if (!partner) partners.set(cui, (partner = { cui, name: row.den_partener ?? '', tallies: new Map() }));
+      const key = `${partnerType} ${row.tip}`;
+      let tally = partner.tallies.get(key);
       if (!tally) {
-        partner.tallies.push((tally = { type: row.tip, partnerType, count: 0, base: 0, vat: 0 }));
+        partner.tallies.set(key, (tally = { type: row.tip, partnerType, count: 0, base: 0, vat: 0 }));
       }
       tally.count += 1;
       tally.base += row.baza ?? 0;
       tally.vat += row.tva ?? 0;
     }
   }
-  return Array.from(partners.values(), (partner) => {
-    const types = partner.tallies.map(({ type }) => type);
-    return { ...partner, role: roleOf(types), total: volumeOf(partner.tallies) };
+  return Array.from(partners.values(), ({ cui, name, tallies: ofPartner }) => {
+    const tallies = [...ofPartner.values()];
+    return { cui, name, role: roleOf(tallies.map(({ type }) => type)), tallies, total: volumeOf(tallies) };
   });
 }
 

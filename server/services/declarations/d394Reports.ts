@@ -10,6 +10,7 @@ import type { DeclarationImport, DeclarationOperation } from '../../../contract/
 import { getDatabase } from '../../config/database.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
 import { compareTexts, inTurns } from '../../utils/longLists.ts';
+import { Refusal } from '../../utils/refusal.ts';
 import { compareOperations, madeOfDeclarations } from '../books/views/declaredRows.ts';
 import { slices } from '../books/slices.ts';
 import { COUNTRY_NAMES } from '../registries/viesApi.ts';
@@ -103,6 +104,7 @@ async function monthOf(declaration: DeclarationImport): Promise<EvolutionMonth> 
       types.add(row.tip, row);
       if (row.cui_partener) partners.add(row.cui_partener);
     }
+    refuseTooMany(types);
   }
   const groups = types.inOrder().sort((one, other) => compareTexts(one.key, other.key));
   const { luna, an, errors_count, warnings_count } = declaration;
@@ -162,6 +164,7 @@ async function reportOf(ids: number[]): Promise<DeclarationReport> {
       rates.add(String(row.cota ?? 0), row);
       kinds.add(row.tip_partener || unknown, row, named);
     }
+    refuseTooMany(ratesOfTypes, kinds);
   }
   return {
     balantaTva: buildBalantaTva(types.inOrder()),
@@ -294,6 +297,10 @@ class Groups {
     return group;
   }
 
+  get size(): number {
+    return this.groups.size;
+  }
+
   /** How many there are but for those without a code. */
   get named(): number {
     return this.groups.size - (this.groups.has(unknown) ? 1 : 0);
@@ -323,6 +330,15 @@ class Groups {
     });
     return found;
   }
+}
+
+/** The form knows some ten types and rates, and the Union has 27 states: a report has a row for each. */
+function refuseTooMany(...some: Groups[]): void {
+  if (some.every(({ size }) => size <= 1000)) return;
+  throw new Refusal(
+    413,
+    'Raportul ar avea mai mult de 1.000 de tipuri de operațiuni, de parteneri sau cote de TVA.',
+  );
 }
 
 const nobody = new Set<Group>();

@@ -202,15 +202,19 @@ async function unionTrade(
     triangular,
   }: { partnerOf: Partners; months: Months | null; triangular: PartnerEntry[] },
 ): Promise<PartnerEntry[]> {
+  const declared = new Map<string, number>();
+  for (const { cif, baza } of triangular) {
+    declared.set(normCif(cif), (declared.get(normCif(cif)) ?? 0) + baza);
+  }
   const sums = await invoicedSums(books, kind, { partOf: (code) => code, months });
   return entriesOf(sums, ({ part: code, ...sum }) => {
     if (!partnerOf(sum.partner).isFromUnion() || !isUnionTrade(code, sum.vat)) return null;
     const entry = entryOf(partnerOf, { ...sum, vat: 0 });
     if (typeOfCode(code) !== 'T') return entry;
-    const declared = triangular.filter(({ cif }) =>
-      partnerOf(sum.partner).isNamedIn(new Set([normCif(cif)])),
-    );
-    return { ...entry, baza: borneOut(sumOf(declared, 'baza'), entry.baza) };
+    const own = partnerOf(sum.partner)
+      .codes()
+      .reduce((all, one) => all + (declared.get(one) ?? 0), 0);
+    return { ...entry, baza: borneOut(round2(own), entry.baza) };
   });
 }
 
