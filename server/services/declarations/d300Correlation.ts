@@ -451,6 +451,9 @@ async function* entriesUnder(
 ): AsyncGenerator<EntrySum[]> {
   const counted = (sums: CodedSum[]) =>
     sums.map((sum) => ({ code: sum.code, entry: sum.entry, ...countedSums(sum) }));
+  const wanted = new Set(codes);
+  // A statement takes some thousand values.
+  const isListed = codes.length <= 1000;
   // The last entry of a slice may go on in the next.
   let open: CodedSum[] = [];
   const names = ['code', 'entry', 'base', 'vat', 'onVat', 'onPartner'] as const;
@@ -462,19 +465,24 @@ async function* entriesUnder(
       SUM(CASE WHEN ${isOnPartner} THEN ${signedVat(earned)} ELSE 0 END) AS onPartner`,
     ...journalOf(
       months,
-      `line.tax_code IN (${placeholders(codes)}) AND (NOT ${isOn(settled)} OR ${isOnVat} OR ${isCorrection})`,
-      codes,
+      `${isListed ? `line.tax_code IN (${placeholders(codes)})` : "line.tax_code <> ''"}
+        AND (NOT ${isOn(settled)} OR ${isOnVat} OR ${isCorrection})`,
+      isListed ? codes : [],
     ),
     groupBy: 'line.tax_code, line.tranzactie_id',
   })) {
-    const sums = columns.code.map((code, place) => ({
-      code,
-      entry: columns.entry[place] ?? 0,
-      base: columns.base[place] ?? 0,
-      vat: columns.vat[place] ?? 0,
-      onVat: columns.onVat[place] ?? 0,
-      onPartner: columns.onPartner[place] ?? 0,
-    }));
+    const sums: CodedSum[] = [];
+    for (const [place, code] of columns.code.entries()) {
+      if (!wanted.has(code)) continue;
+      sums.push({
+        code,
+        entry: columns.entry[place] ?? 0,
+        base: columns.base[place] ?? 0,
+        vat: columns.vat[place] ?? 0,
+        onVat: columns.onVat[place] ?? 0,
+        onPartner: columns.onPartner[place] ?? 0,
+      });
+    }
     const rests = new Map(sums.flatMap((sum) => (sum.entry === open[0]?.entry ? [[sum.code, sum]] : [])));
     for (const begun of open) {
       const rest = rests.get(begun.code);

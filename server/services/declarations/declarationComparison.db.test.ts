@@ -542,6 +542,13 @@ const operations = [
   { tip: 'L', cota: 5, baza: 999, tva: 50 },
 ];
 
+test('a journal may have more tax codes than a statement takes values', async () => {
+  const file = emptyBooks();
+  const codes = Array.from({ length: 33_000 }, (_none, place) => String(399_999 - place));
+  file.post([...codes.map((tax_code) => debit('607', 1, { tax_code })), credit('5121', codes.length)]);
+  expect(await compare(d300(), file)).not.toHaveProperty('error');
+});
+
 test('a D394 agrees with sound books, reverse charge apart', async () => {
   const file = soundFile('services', '2025-08');
   const result = await compare(d394({ luna: 8, operations }), file);
