@@ -3,6 +3,7 @@ import type { Months } from '../../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { inTurns } from '../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
 import { findImport } from '../../books/views/record.ts';
@@ -59,6 +60,13 @@ export async function movedVat(books: Books, kind: InvoiceKind, months: Months |
   const codeOf = await companyCodes(books, kind);
   // Who has no code charges no VAT: some programs have one of their own for the firm itself.
   const canCharge = (partner: string) => kind === 'sales' || codeOf(partner) !== '';
+  // "0" stands for nobody, and so does the firm's own code.
+  const names = new Map([['0', '']]);
+  const named = (partner: string) => {
+    const known = names.get(partner) ?? (isSameFirm(partner, own) ? '' : partner);
+    names.set(partner, known);
+    return known;
+  };
   const found: MovedVat[] = [];
   for (const ids of slicesOf(entries, 500)) {
     const rows = await getDatabase().all<
@@ -72,12 +80,13 @@ export async function movedVat(books: Books, kind: InvoiceKind, months: Months |
        WHERE line.tranzactie_id IN (${placeholders(ids)}) ORDER BY line.id`,
       ids,
     );
-    const lines = rows.map(({ partner, code, ...line }): WholeLine => {
-      // "0" stands for nobody, and so does the firm's own code.
-      const isNobody = !partner || partner === '0' || isSameFirm(partner, own);
-      return { ...line, partner: isNobody ? '' : partner, code: code ?? '', rate: rateOf(code ?? '') };
+    const lines = new Map<number, WholeLine[]>();
+    // One entry may hold all lines of the file.
+    await inTurns(rows, ({ id, entry, account, net, day, partner, code }) => {
+      const told = { partner: named(partner ?? ''), code: code ?? '', rate: rateOf(code ?? '') };
+      addTo(lines, entry, { id, entry, account, net, day, ...told });
     });
-    for (const entry of groupedBy(lines, (line) => line.entry).values()) {
+    for (const entry of lines.values()) {
       for (const one of movedIn(entry, kind, canCharge)) found.push(one);
     }
     await turnOfEventLoop();

@@ -41,8 +41,11 @@ export async function paidDebts(
   const unknown = new Map<string, number>();
   const paidIn = new Map<string, number>();
   for (const some of slicesOf([...partners], 500)) {
+    // One partner may have all lines of the file.
     const all = await linesOf(books, kind, some, months);
+    await turnOfEventLoop();
     const givenUp = await linesGivenUp(all, kind, withLoss);
+    await turnOfEventLoop();
     const ofPartner = groupedBy(all, ({ partner }) => partner);
     const owing = new Map(
       Array.from(ofPartner, ([partner, lines]) => {
