@@ -89,7 +89,7 @@ export async function paidInvoices(
     const { partner, owed } = invoice;
     const parts = invoice.parts.filter(({ code }) => invoice.hasWaited ?? isMeant(code));
     usual.add(partner, owed, parts);
-    waited.push(...parts.map(({ rate, vat }) => ({ partner, rate, vat: vat * part })));
+    for (const { rate, vat } of parts) waited.push({ partner, rate, vat: vat * part });
   }
   const standard = { rate: standardRate, share: standardRate / (100 + standardRate) };
   const guessed = [...debts.unknown].flatMap(([partner, amount]) => {
