@@ -40,7 +40,7 @@ export function report(run: { results: ResultSink }, rule: Rule, { findings, all
 export async function reportEach<Item>(
   run: { results: ResultSink },
   rule: Rule,
-  items: readonly Item[],
+  items: Iterable<Item>,
   findingIn: (item: Item) => Notice | null,
   allClear: Outcome['allClear'],
 ): Promise<void> {

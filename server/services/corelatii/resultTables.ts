@@ -1,7 +1,7 @@
 import { fmtNum } from '../../utils/money.ts';
 import { buildSuggestions } from './advice.ts';
 import type { Rule } from './rules/rule.ts';
-import { counted, markup } from './texts.ts';
+import { andMore, counted, markup } from './texts.ts';
 
 /** Accounts whose opening balance plus turnover does not give the closing balance; "" without rows. */
 export function buildBalanceEquationTable(rows: BalanceEquationRow[], rule: Rule): string {
@@ -9,14 +9,15 @@ export function buildBalanceEquationTable(rows: BalanceEquationRow[], rule: Rule
   return collapsibleTable({
     summary: `Există ${counted(rows.length, 'cont', 'conturi')} cu Sold inițial + Rulaj ≠ Sold final — click pentru detalii`,
     head: `<th>Cont</th><th>Denumire</th>${titles.map((title) => `<th class="num">${title}</th>`).join('')}`,
-    rows: rows.map((row) => {
+    rows,
+    cells(row) {
       const amounts = [row.netOpening, row.rulajDebit, row.rulajCredit, row.expected, row.actual];
       return (
         nameCells(row) +
         amounts.map((amount) => `<td class="num">${fmtNum(amount)}</td>`).join('') +
         `<td class="num diff">${fmtNum(row.diff)}</td>`
       );
-    }),
+    },
     suggestions: buildSuggestions(rule, rows),
   });
 }
@@ -39,13 +40,12 @@ export function buildContinuityTable(
       balanceHead(markup`Sold final ${prevPeriod}`) +
       balanceHead(markup`Sold inițial ${currPeriod}`) +
       balanceHead('Diferență'),
-    rows: rows.map(
-      (row) =>
-        nameCells(row) +
-        `<td class="num">${balances(row.sfDebit, row.sfCredit)}</td>` +
-        `<td class="num">${balances(row.siDebit, row.siCredit)}</td>` +
-        `<td class="num diff">${balances(row.diffDebit, row.diffCredit)}</td>`,
-    ),
+    rows,
+    cells: (row) =>
+      nameCells(row) +
+      `<td class="num">${balances(row.sfDebit, row.sfCredit)}</td>` +
+      `<td class="num">${balances(row.siDebit, row.siCredit)}</td>` +
+      `<td class="num diff">${balances(row.diffDebit, row.diffCredit)}</td>`,
     suggestions: buildSuggestions(rule, rows),
   });
 }
@@ -77,18 +77,30 @@ function nameCells(row: { account_id: string; description: string | null }): str
   return markup`<td class="mono">${row.account_id}</td><td>${row.description}</td>`;
 }
 
-/** All parts are HTML; a row is its cells. */
-function collapsibleTable(table: {
+/** All parts are HTML. */
+function collapsibleTable<Row>({
+  summary,
+  head,
+  rows,
+  cells,
+  suggestions,
+}: {
   summary: string;
   head: string;
-  rows: string[];
+  rows: readonly Row[];
+  cells: (row: Row) => string;
   suggestions: string;
 }): string {
-  if (table.rows.length === 0) return '';
+  if (rows.length === 0) return '';
+  const written = rows.slice(0, mostRows).map((row) => cells(row));
+  if (rows.length > mostRows) written.push(`<td>${andMore(rows.length - mostRows)}</td>`);
   return (
-    `<details class="cv-details"><summary class="cv-summary">${table.summary}</summary>` +
-    `<table class="cv-table"><thead><tr>${table.head}</tr></thead>` +
-    `<tbody><tr>${table.rows.join('</tr><tr>')}</tr></tbody></table>` +
-    `${table.suggestions}</details>`
+    `<details class="cv-details"><summary class="cv-summary">${summary}</summary>` +
+    `<table class="cv-table"><thead><tr>${head}</tr></thead>` +
+    `<tbody><tr>${written.join('</tr><tr>')}</tr></tbody></table>` +
+    `${suggestions}</details>`
   );
 }
+
+/** A file may list hundreds of thousands of accounts and partners. */
+const mostRows = 10_000;

@@ -25,8 +25,10 @@ test.each([
 });
 
 test('billions of results end the run in words', () => {
-  expect(() => refuseTooMany(2 ** 31)).toThrow('Fișierul are mai multe greșeli decât se pot păstra');
-  expect(() => refuseTooMany(900_000)).not.toThrow();
+  const tooMany = 'Fișierul are mai multe greșeli decât se pot păstra';
+  expect(() => refuseTooMany({ length: 2 ** 31 })).toThrow(tooMany);
+  expect(() => refuseTooMany({ length: 9, letters: 2 ** 40 })).toThrow(tooMany);
+  expect(() => refuseTooMany({ length: 900_000, letters: 400_000_000 })).not.toThrow();
 });
 
 test('a run keeps any number of records in their order, also those of others', () => {
@@ -43,5 +45,8 @@ test('a run keeps any number of records in their order, also those of others', (
   ]);
   const records = [...first];
   expect(records.findIndex(({ regula }, i) => regula !== `Titlu ${i}`)).toBe(-1);
+  // Long details are packed by their letters.
+  for (let i = 0; i < 3; i += 1) addResult(first, 'Jurnal', 'Lung', null, 'info', 'x'.repeat(6_000_000));
+  expect([first.letters > 18_000_000, [...first.parts()].at(-1)?.length]).toEqual([true, 1]);
   expect(records[17]).toEqual(records[4517] && { ...records[4517], regula: 'Titlu 17' });
 });

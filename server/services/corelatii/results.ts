@@ -19,6 +19,8 @@ export type {
 export interface ResultSink {
   push(result: VerificationResult): unknown;
   readonly length: number;
+  /** Of all their titles and details. */
+  readonly letters?: number;
 }
 
 /**
@@ -29,12 +31,17 @@ export class Results implements ResultSink {
   private readonly counts = new Map<ResultStatus, number>();
   private packed: Buffer[] = [];
   private latest: VerificationResult[] = [];
+  private lettersOfLatest = 0;
   length = 0;
+  letters = 0;
 
   push(result: VerificationResult): void {
+    const letters = result.regula.length + (result.detalii?.length ?? 0);
     this.latest.push(result);
+    this.lettersOfLatest += letters;
+    this.letters += letters;
     this.add(result.status, 1);
-    if (this.latest.length === packLength) this.pack();
+    if (this.latest.length === packLength || this.lettersOfLatest > packLetters) this.pack();
   }
 
   /** Takes over all records of the others. */
@@ -42,6 +49,8 @@ export class Results implements ResultSink {
     this.pack();
     this.packed.push(...others.packed);
     this.latest = others.latest;
+    this.lettersOfLatest = others.lettersOfLatest;
+    this.letters += others.letters;
     for (const [status, count] of others.counts) this.add(status, count);
   }
 
@@ -67,22 +76,26 @@ export class Results implements ResultSink {
   private pack(): void {
     if (this.latest.length > 0) this.packed.push(deflateRawSync(JSON.stringify(this.latest), { level: 1 }));
     this.latest = [];
+    this.lettersOfLatest = 0;
   }
 }
 
 const packLength = 1000;
+/** Details may list all accounts of a file. */
+const packLetters = 10_000_000;
 
 /**
  * A file that is wrong throughout gives hundreds of thousands. One that is made for it gives billions, and
  * they would fill the memory that all users share.
  */
-export function refuseTooMany(results: number): void {
-  if (results > mostResults) {
+export function refuseTooMany({ length, letters = 0 }: Pick<ResultSink, 'length' | 'letters'>): void {
+  if (length > mostResults || letters > mostLetters) {
     throw new Error('Fișierul are mai multe greșeli decât se pot păstra. Verificați cum a fost exportat.');
   }
 }
 
 const mostResults = MAX_UPLOAD_SIZE / 100;
+const mostLetters = MAX_UPLOAD_SIZE * 5;
 
 /** The only way to a record; rules come here through `report`. */
 export function addResult(
@@ -100,7 +113,7 @@ export function addResult(
 ): void {
   const expected = amountOrNull(valAsteptata);
   const found = amountOrNull(valGasita);
-  refuseTooMany(results.length);
+  refuseTooMany(results);
   results.push({
     categorie,
     regula,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { counted, dated, figure, markup, named, percent, text } from './texts.ts';
+import { counted, dated, figure, htmlList, markup, named, percent, text } from './texts.ts';
 
 test.each([
   [text`${514566.99} RON`, '514.566,99 RON'],
@@ -8,6 +8,14 @@ test.each([
   [text`SF(${'9/2025 - 9/2025'}), ${'7/2025 - 9/2025'}`, 'SF(9/2025), 7/2025 - 9/2025'],
   [text`Unu &amp; Doi: ${'Unu &amp; Doi <SRL>'}${null}`, 'Unu &amp; Doi: Unu & Doi <SRL>'],
   [markup`<b>${'Unu &amp; Doi <SRL>'}</b>${undefined}`, '<b>Unu &amp; Doi &lt;SRL&gt;</b>'],
+  [markup`<b>${'"'.repeat(500)}</b>`, `<b>${'&quot;'.repeat(83)}…</b>`],
+  [markup`${`${'x'.repeat(499)}😀`}`, `${'x'.repeat(499)}…`],
+  [
+    htmlList(Array(1200).fill(0), () => 'x')
+      .split('<li>x</li>')
+      .at(-1) ?? '',
+    '<li>… și încă 200</li></ul>',
+  ],
   [dated('F-12', '2025-03-05'), 'F-12/05.03.2025'],
   [dated('F-12', ''), 'F-12'],
   [named('Unu SRL', '123'), 'Unu SRL (123)'],

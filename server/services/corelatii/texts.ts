@@ -12,8 +12,16 @@ export { counted } from '../../../contract/counts.ts';
  */
 export const text = sentence(shownValue);
 
-/** The same for details, which are HTML. */
-export const markup = sentence((value) => escHtml(shownValue(value)));
+/** The same for details, which are HTML. A long value is cut: escaped, a name of quotation marks is six times as long. */
+export const markup = sentence((value) => escapedStart(shownValue(value)));
+
+function escapedStart(value: string): string {
+  const escaped = escHtml(value.slice(0, longestValue + 1));
+  if (escaped.length <= longestValue) return escaped;
+  return `${escaped.slice(0, longestValue).replace(/(&[^;]*|[\uD800-\uDBFF])$/, '')}…`;
+}
+
+const longestValue = 500;
 
 type Value = string | number | null | undefined;
 
@@ -61,8 +69,22 @@ export function optional(before: string, value: string | null | undefined, after
   return value ? before + value + after : '';
 }
 
-/** A list in details; its items are HTML. */
-export function htmlList(items: string[]): string {
-  const entries = items.map((item) => `<li>${item}</li>`).join('');
-  return `<ul style="margin:4px 0 4px 16px;padding:0;">${entries}</ul>`;
+/** A list in details. */
+export function htmlList<Item>(items: readonly Item[], inWords: (item: Item) => string): string {
+  const entries = firstInWords(items, inWords).map((item) => `<li>${item}</li>`);
+  return `<ul style="margin:4px 0 4px 16px;padding:0;">${entries.join('')}</ul>`;
+}
+
+/** For details that name all partners or accounts, as HTML: a file may list hundreds of thousands. */
+export function firstInWords<Item>(
+  items: readonly Item[],
+  inWords: (item: Item) => string,
+  most = 1000,
+): string[] {
+  const words = items.slice(0, most).map((item) => inWords(item));
+  return items.length > most ? [...words, andMore(items.length - most)] : words;
+}
+
+export function andMore(count: number): string {
+  return `… și încă ${figure(count)}`;
 }

@@ -1,6 +1,7 @@
 import type { Value } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { report, reportFinding, type Notice, type Outcome } from '../report.ts';
+import { sumOf } from '../../../utils/money.ts';
+import { report, reportEach, reportFinding, type Notice, type Outcome } from '../report.ts';
 import { refuseTooMany, Results, type ResultSubject } from '../results.ts';
 import type { Rule } from '../rules/rule.ts';
 import { firstOf, invoiceKinds, placeholders, slicesOf, type SliceQuery, type Run } from './shared.ts';
@@ -12,7 +13,7 @@ export interface LineRule extends Outcome {
   purchases?: Objection<InvoiceLine>;
   sales?: Objection<InvoiceLine>;
   /** What the lines give together, once all are read. */
-  summary?: () => Notice[];
+  summary?: () => Iterable<Notice>;
 }
 
 export interface Objection<Line> {
@@ -81,16 +82,16 @@ interface Joined {
  * the rules.
  */
 export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): Promise<void> {
-  let found = run.results.length;
-  const collectors = rules.map((lineRule) => collector(lineRule, () => refuseTooMany((found += 1))));
+  const collectors = rules.map(collector);
+  const found = [run.results, ...collectors.map(({ results }) => results)];
   await read(journal, ({ journal }) => journal);
   await read(invoices('purchase'), ({ purchases }) => purchases);
   await read(invoices('sales'), ({ sales }) => sales);
   for (const { lineRule, results } of collectors) {
-    if (results.length === 0) {
-      const { rule, summary, findings = summary?.(), allClear } = lineRule;
-      report({ results }, rule, { findings, allClear });
-    }
+    const { rule, summary, findings, allClear } = lineRule;
+    if (results.length === 0 && summary) {
+      await reportEach({ results }, rule, summary(), (finding) => finding, allClear);
+    } else if (results.length === 0) report({ results }, rule, { findings, allClear });
     run.results.append(results);
   }
 
@@ -117,6 +118,7 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
             const notice = finding(line);
             if (notice) add(notice, source.subjectOf(line));
           }
+          refuseTooMany({ length: sumOf(found, 'length'), letters: sumOf(found, 'letters') });
           await turnOfEventLoop();
         }
       }
@@ -124,12 +126,11 @@ export async function applyRules(run: Run, rules: LineRule[], joined?: Joined): 
   }
 }
 
-/** A rule with the results of its findings; each is counted. */
-function collector(lineRule: LineRule, count: () => void) {
+/** A rule with the results of its findings. */
+function collector(lineRule: LineRule) {
   const { rule } = lineRule;
   const results = new Results();
   const add = (finding: Notice, subject: ResultSubject) => {
-    count();
     finding.subject ??= subject;
     finding.law ??= rule.laws?.[subject.kind];
     reportFinding({ results }, rule, finding);

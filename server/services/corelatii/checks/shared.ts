@@ -6,7 +6,18 @@ export { report, reportEach, reportFinding, type Notice } from '../report.ts';
 export { buildBalanceEquationTable, buildContinuityTable } from '../resultTables.ts';
 export { rulesOf, type Rule } from '../rules/rule.ts';
 export type { Run } from '../run.ts';
-export { counted, dated, figure, htmlList, markup, named, optional, percent, text } from '../texts.ts';
+export {
+  counted,
+  dated,
+  figure,
+  firstInWords,
+  htmlList,
+  markup,
+  named,
+  optional,
+  percent,
+  text,
+} from '../texts.ts';
 
 /**
  * Whether a difference is more than rounding. Doubles carry some noise: compared bare, one ban is above a
@@ -69,4 +80,11 @@ export function firstOf<T>(fields?: (keyof T)[]): (record: T) => boolean {
     seen.add(key);
     return true;
   };
+}
+
+/** The first of those with the largest amount. */
+export function largestBy<T>(items: readonly T[], amountOf: (item: T) => number): T | undefined {
+  let [largest] = items;
+  for (const item of items) if (largest && amountOf(item) > amountOf(largest)) largest = item;
+  return largest;
 }

@@ -189,7 +189,9 @@ export function debitRate(run: Run): LineRule {
         return null;
       },
     },
-    summary: () => [...sums.values()].map(wrongDebits),
+    *summary() {
+      for (const sum of sums.values()) yield wrongDebits(sum);
+    },
     allClear: {
       details:
         'Liniile de jurnal cu debit în valută și curs declarat, în afara conturilor de TVA (442), au valoarea în lei ' +

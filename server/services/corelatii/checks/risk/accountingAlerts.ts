@@ -2,6 +2,7 @@ import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   exceeds,
+  firstInWords,
   markup,
   placeholders,
   prefixCondition,
@@ -271,7 +272,8 @@ async function verifyRevaluation(run: Run, { accountsOn, debited, credited }: Ac
   if (inForeignCurrency.size === 0 || held.length === 0) return;
   const total = round2(held.reduce((sum, { net }) => sum + Math.abs(net), 0));
   const [largest] = held.toSorted((one, other) => Math.abs(other.net) - Math.abs(one.net));
-  const accounts = held.map(
+  const accounts = firstInWords(
+    held,
     ({ account_id, description, net }) => markup`${account_id} (${description}): ${net}`,
   );
   report(run, accountingAlertRules['ALR-010'], {

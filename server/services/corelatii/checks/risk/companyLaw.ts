@@ -56,11 +56,12 @@ export function verifyCompanyLaw(run: Run, sums: AccountSums, { end, lastMonth }
   const netAssets = round2(own.reduce((total, { net }) => total + net, 0));
   const share = inForce(legalLimits.netAssets, end) ?? 0;
   const least = round2((capital * share) / 100);
-  const accounts = own.map(
+  const accounts = htmlList(
+    own,
     ({ account_id, description, net }) =>
       markup`${account_id} (${description}): ${net > 0 ? 'SC' : 'SD'} ${Math.abs(net)}`,
   );
-  const list = `<br><strong>Detaliu conturi clasa 1:</strong>${htmlList(accounts)}`;
+  const list = `<br><strong>Detaliu conturi clasa 1:</strong>${accounts}`;
   const equity = markup`Active nete (capitaluri proprii, sumă a soldurilor nete din clasa 1 fără 15x și 16x): ${netAssets} RON`;
 
   const orLoans = (words: string) => (inForce(legalLimits.netAssetsForLoans, end) ? words : '');

@@ -196,7 +196,7 @@ export async function verifyParteneriSolduriNegative(run: Run): Promise<void> {
         details:
           `${counted(partners.length, one, many)} (din secțiunea ${section}) cu sold ${side} sau sold ${right} negativ ` +
           markup`(total ${total} RON).` +
-          htmlList(partners.map(({ inWords }) => inWords)) +
+          htmlList(partners, (partner) => inWords(partner, side)) +
           `Posibil: ${causes} sau sold greșit declarat.`,
         expected: 0,
         found: total,
@@ -253,8 +253,16 @@ interface PartnerRow {
   closing: number;
 }
 
-async function onWrongSide({ books }: Run, kind: Omit<(typeof wrongSides)[number], 'rule'>) {
-  const found: { id: string; value: number; inWords: string }[] = [];
+interface OnWrongSide extends PartnerRow {
+  /** The larger of both balances. */
+  value: number;
+}
+
+async function onWrongSide(
+  { books }: Run,
+  kind: Omit<(typeof wrongSides)[number], 'rule'>,
+): Promise<OnWrongSide[]> {
+  const found: OnWrongSide[] = [];
   for await (const rows of books.slices<PartnerRow>({
     select: `${kind.id} AS id, name, account_id AS account,
       opening_debit_balance - opening_credit_balance AS opening,
@@ -266,14 +274,16 @@ async function onWrongSide({ books }: Run, kind: Omit<(typeof wrongSides)[number
       const opening = round2(balances.opening * kind.sign);
       const closing = round2(balances.closing * kind.sign);
       const value = Math.max(opening, closing);
-      if (value <= PRAG) continue;
-      const sides = [
-        ...(opening > PRAG ? [markup`sold inițial ${kind.side} ${opening} RON`] : []),
-        ...(closing > PRAG ? [markup`sold final ${kind.side} ${closing} RON`] : []),
-      ];
-      const partner = markup`<strong>${name || id}</strong>${optional(' — cont ', account)}`;
-      found.push({ id, value, inWords: `${partner}: ${sides.join(', ')}` });
+      if (value > PRAG) found.push({ id, name, account, opening, closing, value });
     }
   }
   return found.sort((one, other) => other.value - one.value);
+}
+
+function inWords({ id, name, account, opening, closing }: OnWrongSide, side: string): string {
+  const sides = [
+    ...(opening > PRAG ? [markup`sold inițial ${side} ${opening} RON`] : []),
+    ...(closing > PRAG ? [markup`sold final ${side} ${closing} RON`] : []),
+  ];
+  return markup`<strong>${name || id}</strong>${optional(' — cont ', account)}: ` + sides.join(', ');
 }

@@ -60,7 +60,7 @@ export async function verifyTranzactiiWeekend(run: Run): Promise<void> {
         `Din ${counted(total, 'tranzacție', 'tranzacții')}, ${count} (${share}) sunt înregistrate sâmbăta sau ` +
         'duminica, fără rapoartele caselor de marcat și ultima zi a lunii. Aceasta poate indica: (1) înregistrări antedatate/postdatate, (2) softul contabil atribuie data curentă, ' +
         '(3) activitate reală în weekend.' +
-        `<br><strong>Top date:</strong>${htmlList(busiest.map(linkToDay))}`,
+        `<br><strong>Top date:</strong>${htmlList(busiest, linkToDay)}`,
       expected: 0,
       found: count,
     },
