@@ -85,19 +85,22 @@ export const accountRules = rulesOf({
 export async function verifyBalanceByAccountType(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const turnovers = await books.turnover.byAccount();
-  const accounts = (await books.chartOfAccounts()).flatMap((account) => {
-    if (!hasBalance(account) || !isOnBalance(account.account_id)) return [];
-    const balance = closingBalance(account, turnovers.get(account.account_id) ?? noTurnover);
-    return balance ? { ...account, ...balance } : [];
-  });
+  const accounts = (await books.chartOfAccounts()).filter(
+    (account) => hasBalance(account) && isOnBalance(account.account_id) && hasSide(account),
+  );
   await reportEach(
     run,
     accountRules['BAL-005'],
     accounts,
-    ({ account_id, description, kind, formula, closing, computed, stated }) => {
+    (account) => {
+      const { account_id, description, type } = account;
+      const { computed, stated, formula, closing } = closingBalance(
+        account,
+        turnovers.get(account_id) ?? noTurnover,
+      );
       if (!exceeds(computed - stated, tolerance)) return null;
       return {
-        title: text`Sold final eronat cont ${kind} ${account_id}`,
+        title: text`Sold final eronat cont ${kinds.get(type)} ${account_id}`,
         details: markup`Cont ${account_id} (${description}): ${formula()} = ${computed} ≠ ${closing()} = ${stated}`,
         expected: computed,
         found: stated,
@@ -108,25 +111,23 @@ export async function verifyBalanceByAccountType(run: Run): Promise<void> {
   );
 }
 
-/** What an account's type asks to be tested; a type written in any other way asks for nothing. */
-function closingBalance(account: Account, turnover: Turnover) {
-  const { type, sid, sic, sfd, sfc } = account;
-  const kind = kinds.get(type);
-  if (!kind || (type === 'Bifunctional' && sfd === 0 && sfc === 0)) return null;
-  const { debit: rd, credit: rc } = turnover;
-  const computed = round2(sid - sic + turnover.debit - turnover.credit);
+/** Whether an account's type asks for a balance; a type written in any other way asks for nothing. */
+function hasSide({ type, sfd, sfc }: Account): boolean {
+  return kinds.has(type) && (type !== 'Bifunctional' || sfd !== 0 || sfc !== 0);
+}
+
+function closingBalance({ type, sid, sic, sfd, sfc }: Account, { debit: rd, credit: rc }: Turnover) {
+  const computed = round2(sid - sic + rd - rc);
   const stated = round2(sfd - sfc);
   const isOwed = type === 'Pasiv' || (type === 'Bifunctional' && sfc > sfd);
   return isOwed
     ? {
-        kind,
         computed: round2(-computed),
         stated: round2(-stated),
         formula: () => text`SIC(${sic}) - SID(${sid}) + RC(${rc}) - RD(${rd})`,
         closing: () => text`SFC(${sfc}) - SFD(${sfd})`,
       }
     : {
-        kind,
         computed,
         stated,
         formula: () => text`SID(${sid}) - SIC(${sic}) + RD(${rd}) - RC(${rc})`,

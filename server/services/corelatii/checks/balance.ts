@@ -1,3 +1,4 @@
+import { inTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import {
   buildBalanceEquationTable,
@@ -5,6 +6,7 @@ import {
   exceeds,
   hasBalance,
   isOnBalance,
+  largestBy,
   markup,
   noTurnover,
   report,
@@ -108,11 +110,13 @@ export async function verifyBalanceEquation(run: Run): Promise<void> {
     (account) => isOnBalance(account.account_id) && hasBalance(account),
   );
   const turnovers = await books.turnover.byAccount();
-  const broken = accounts
-    .map((account) => balanceEquation(account, turnovers.get(account.account_id) ?? noTurnover))
-    .filter(({ diff }) => exceeds(diff, tolerance));
+  const broken: ReturnType<typeof balanceEquation>[] = [];
+  await inTurns(accounts, (account) => {
+    const equation = balanceEquation(account, turnovers.get(account.account_id) ?? noTurnover);
+    if (exceeds(equation.diff, tolerance)) broken.push(equation);
+  });
 
-  const worst = broken.toSorted((a, b) => Math.abs(b.diff) - Math.abs(a.diff))[0];
+  const worst = largestBy(broken, ({ diff }) => Math.abs(diff));
   report(run, balanceRules['BAL-001'], {
     findings: broken.length > 0 && {
       title: `Sold inițial + Rulaj ≠ Sold final (${counted(broken.length, 'cont', 'conturi')})`,

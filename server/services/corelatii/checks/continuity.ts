@@ -1,5 +1,6 @@
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { inTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import {
   importAsPeriod,
@@ -13,13 +14,13 @@ import {
   buildContinuityTable,
   counted,
   exceeds,
+  largestBy,
   markup,
   openBooks,
   report,
   rulesOf,
   type Balances,
   type Books,
-  type PartnerBalances,
   type Run,
 } from './shared.ts';
 
@@ -125,14 +126,19 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
 
   const closed = `${before.month}/${before.year}`;
   const opened = `${month}/${year}`;
-  const booksBefore = previous.imports.map(({ id }) => openBooks(id));
   for (const { rule, everyone, one, many, inBoth, column, kind, read } of families) {
-    const closing = new Map<string, Entry>();
-    for (const segment of booksBefore) for (const [id, entry] of await read(segment)) closing.set(id, entry);
     const opening = await read(books);
+    const closing = new Map<string, Entry>();
+    let hadSome = rule.code === 'CSI-001';
+    for (const { id } of previous.imports) {
+      const segment = await read(openBooks(id));
+      hadSome ||= segment.size > 0;
+      // Partners come and go, and each segment may list others.
+      for (const [key, entry] of segment) if (kind === 'account' || opening.has(key)) closing.set(key, entry);
+      await turnOfEventLoop();
+    }
     if (month === 1 && kind === 'account') carryResultOver(closing, opening, tolerance);
-    const { differing, matching } = compareBalances(closing, opening, tolerance);
-    await turnOfEventLoop();
+    const { differing, matching } = await compareBalances(closing, opening, tolerance);
     const differences = counted(differing.length, one, many);
     const summary = `Există ${differences} cu diferențe SF(${closed}) → SI(${opened}) — click pentru detalii`;
     report(run, rule, {
@@ -143,7 +149,7 @@ export async function verifyContinuitateSolduri(run: Run): Promise<void> {
         found: differing.length,
         subject: { kind, code: worstOf(differing) },
       },
-      allClear: (closing.size > 0 || rule.code === 'CSI-001') && {
+      allClear: hadSome && {
         title: `${everyone} (${matching}) au SF(${closed}) = SI(${opened})`,
         details: `Verificarea continuității soldurilor pentru ${counted(matching, one, many)}${inBoth} — corect.`,
         expected: 0,
@@ -172,7 +178,7 @@ const families = [
     inBoth: '',
     column: 'CIF / Cod',
     kind: 'supplier',
-    read: suppliersOf,
+    read: (books: Books) => partnersOf(books.suppliers),
   },
   {
     rule: continuityRules['CSI-003'],
@@ -182,7 +188,7 @@ const families = [
     inBoth: '',
     column: 'CIF / Cod',
     kind: 'customer',
-    read: customersOf,
+    read: (books: Books) => partnersOf(books.customers),
   },
 ] as const;
 
@@ -204,31 +210,20 @@ interface Entry extends Balances {
 
 /** An account that the chart lists twice counts as listed last. */
 async function accountsOf(books: Books): Promise<Map<string, Entry>> {
-  const accounts = await books.chartOfAccounts();
-  return new Map(
-    accounts.map((account) => [
-      account.account_id,
-      { ...account, code: account.account_id, description: account.description ?? '' },
-    ]),
-  );
-}
-
-async function suppliersOf(books: Books) {
-  return named(await books.suppliers.balances(), await books.suppliers.names());
-}
-
-async function customersOf(books: Books) {
-  return named(await books.customers.balances(), await books.customers.names());
-}
-
-function named(partners: Map<string, PartnerBalances>, names: Map<string, string>): Map<string, Entry> {
   const entries = new Map<string, Entry>();
-  for (const [key, partner] of partners) {
-    const { partner_id, account_id } = partner;
+  await inTurns(await books.chartOfAccounts(), ({ account_id: code, description, sid, sic, sfd, sfc }) => {
+    entries.set(code, { code, description: description ?? '', sid, sic, sfd, sfc });
+  });
+  return entries;
+}
+
+async function partnersOf(partners: Books['suppliers']): Promise<Map<string, Entry>> {
+  const names = await partners.names();
+  const entries = new Map<string, Entry>();
+  await inTurns(await partners.balances(), ([key, { partner_id: code, account_id, sid, sic, sfd, sfc }]) => {
     const account = account_id === '' ? '' : ` (cont ${account_id})`;
-    const description = (names.get(partner_id) ?? '') + account;
-    entries.set(key, { ...partner, code: partner_id, description });
-  }
+    entries.set(key, { code, description: (names.get(code) ?? '') + account, sid, sic, sfd, sfc });
+  });
   return entries;
 }
 
@@ -252,22 +247,29 @@ function carryResultOver(closing: Map<string, Entry>, opening: Map<string, Entry
 /** Whose balance changed most from one month to the other. */
 function worstOf(differing: ContinuityRow[]): string {
   const change = ({ diffDebit, diffCredit }: ContinuityRow) => Math.abs(diffDebit - diffCredit);
-  return differing.toSorted((a, b) => change(b) - change(a))[0]?.account_id ?? '';
+  return largestBy(differing, change)?.account_id ?? '';
 }
 
 /** Only what stands in both imports is compared: accounts and partners come and go. */
-function compareBalances(closing: Map<string, Entry>, opening: Map<string, Balances>, tolerance: number) {
-  const compared = [...closing].flatMap(([key, { code, description, sfd, sfc }]) => {
+async function compareBalances(
+  closing: Map<string, Entry>,
+  opening: Map<string, Balances>,
+  tolerance: number,
+) {
+  const differing: ContinuityRow[] = [];
+  let matching = 0;
+  await inTurns(closing, ([key, { code, description, sfd, sfc }]) => {
     const opened = opening.get(key);
-    if (!opened) return [];
+    if (!opened) return;
     const [sfDebit, sfCredit] = [round2(sfd), round2(sfc)];
     const [siDebit, siCredit] = [round2(opened.sid), round2(opened.sic)];
     const diffDebit = round2(sfDebit - siDebit);
     const diffCredit = round2(sfCredit - siCredit);
-    return { account_id: code, description, sfDebit, sfCredit, siDebit, siCredit, diffDebit, diffCredit };
+    if (!exceeds(diffDebit, tolerance) && !exceeds(diffCredit, tolerance)) matching += 1;
+    else {
+      const balances = { sfDebit, sfCredit, siDebit, siCredit, diffDebit, diffCredit };
+      differing.push({ account_id: code, description, ...balances });
+    }
   });
-  const differing = compared.filter(
-    ({ diffDebit, diffCredit }) => exceeds(diffDebit, tolerance) || exceeds(diffCredit, tolerance),
-  );
-  return { differing, matching: compared.length - differing.length };
+  return { differing, matching };
 }

@@ -6,12 +6,11 @@ import {
   markup,
   noTurnover,
   report,
+  reportEach,
   rulesOf,
   text,
   totalBalances,
   totalTurnover,
-  type Account,
-  type Turnover,
   type Run,
 } from './shared.ts';
 
@@ -68,31 +67,29 @@ export async function verifyBalanceJournalCorrelation(run: Run): Promise<void> {
     allClear: both,
   });
 
-  const moved = accounts
-    .map((account) => movementOf(account, turnovers.get(account.account_id) ?? noTurnover))
-    .filter(({ hasTurnover }) => hasTurnover);
-  const differing = moved.filter(({ change, movement }) => exceeds(change - movement, tolerance));
-  report(run, correlationRules['COR-002'], {
-    findings: differing.map(({ account_id, description, change, movement }) => ({
-      title: text`Neconcordanță cont ${account_id}`,
-      details:
-        markup`Cont ${account_id} (${description}): Rulaj jurnal net=${movement}, ` +
-        markup`Diferență balanță net=${change}`,
-      expected: change,
-      found: movement,
-      subject: { kind: 'account', code: account_id },
-    })),
-    allClear: { details: `Verificat pe ${counted(moved.length, 'cont', 'conturi')} cu rulaj` },
+  const moved = accounts.filter(({ account_id }) => {
+    const { debit, credit } = turnovers.get(account_id) ?? noTurnover;
+    return round2(debit) !== 0 || round2(credit) !== 0;
   });
-}
-
-function movementOf(account: Account, { debit, credit }: Turnover) {
-  const { account_id, description, sid, sic, sfd, sfc } = account;
-  return {
-    account_id,
-    description,
-    hasTurnover: round2(debit) !== 0 || round2(credit) !== 0,
-    movement: round2(debit - credit),
-    change: round2(round2(sfd - sfc) - round2(sid - sic)),
-  };
+  await reportEach(
+    run,
+    correlationRules['COR-002'],
+    moved,
+    ({ account_id, description, sid, sic, sfd, sfc }) => {
+      const { debit, credit } = turnovers.get(account_id) ?? noTurnover;
+      const movement = round2(debit - credit);
+      const change = round2(round2(sfd - sfc) - round2(sid - sic));
+      if (!exceeds(change - movement, tolerance)) return null;
+      return {
+        title: text`Neconcordanță cont ${account_id}`,
+        details:
+          markup`Cont ${account_id} (${description}): Rulaj jurnal net=${movement}, ` +
+          markup`Diferență balanță net=${change}`,
+        expected: change,
+        found: movement,
+        subject: { kind: 'account', code: account_id },
+      };
+    },
+    { details: `Verificat pe ${counted(moved.length, 'cont', 'conturi')} cu rulaj` },
+  );
 }

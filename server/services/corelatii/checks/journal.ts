@@ -1,4 +1,5 @@
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { inTurns } from '../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import {
   counted,
@@ -12,13 +13,13 @@ import {
   placeholders,
   prefixCondition,
   report,
+  reportFinding,
   rulesOf,
   slicesOf,
   startsWithAny,
   text,
   totalTurnover,
   transactionKey,
-  type Notice,
   type Rule,
   type Turnover,
   type Run,
@@ -75,17 +76,17 @@ export async function verifyJournalDebitCredit(run: Run): Promise<void> {
   let isEven = true;
   // A program that exports one side wrong does so in every transaction, so they are reported as they come.
   for (const entries of slicesOf(await unevenEntries(run), 500)) {
-    const findings = (await unevenPostings(run, entries)).map(
-      ({ transaction_id, description, debit, credit }): Notice => ({
+    for (const { transaction_id, description, debit, credit } of await unevenPostings(run, entries)) {
+      isEven = false;
+      reportFinding(run, rule, {
         title: text`Debit ≠ Credit: tranzacția ${transaction_id}`,
         details: markup`${optional('', description, ': ')}Debit=${debit}, Credit=${credit}`,
         expected: debit,
         found: credit,
         subject: { kind: 'transaction', code: transaction_id },
-      }),
-    );
-    report(run, rule, { findings });
-    isEven &&= findings.length === 0;
+      });
+    }
+    await turnOfEventLoop();
   }
   if (!isEven) return;
   const count = await countPostings(run);
@@ -228,15 +229,17 @@ export async function verifyCheltuieliVenituriCorespondenta(run: Run): Promise<v
     const unexplained = open.filter(
       (line) => round2(line[side] - (explained.get(transactionKey(line)) ?? 0)) > 0,
     );
-    report(run, rule, {
-      findings: unexplained.filter(firstOf(['account_id', 'description', side])).map((line) => ({
+    const isNew = firstOf<ClosingLine>(['account_id', 'description', side]);
+    await inTurns(unexplained, (line) => {
+      if (!isNew(line)) return;
+      reportFinding(run, rule, {
         title: text`${title} fără cont 121: ${line.account_id}`,
         details:
           markup`Contul ${line.account_id}${optional(' (', line.description, ')')} este pe ${side} cu ${line[side]} RON, dar nota ` +
           `nici nu îl închide prin 121, nici nu corectează ${corrects}.`,
         found: line[side],
         subject: { kind: 'account', code: line.account_id },
-      })),
+      });
     });
   }
 }

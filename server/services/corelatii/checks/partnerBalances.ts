@@ -1,3 +1,4 @@
+import { inTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import {
   addBalances,
@@ -7,11 +8,12 @@ import {
   markup,
   pageMarker,
   report,
+  reportEach,
+  reportFinding,
   rulesOf,
   text,
   type Account,
   type Balances,
-  type Notice,
   type PartnerBalances,
   type PartnerKind,
   type Run,
@@ -62,23 +64,25 @@ export async function verifySupplierBalances(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const suppliers = sumsByAccount(await books.suppliers.balances());
   const compared = compare('suppliers', suppliers, await books.chartOfAccounts());
-  report(run, partnerBalanceRules['FRN-001'], {
-    findings: compared
-      .filter(({ closing }) => exceeds(closing.difference, tolerance))
-      .map(({ account, closing: { synthetic, analytic, difference } }) => ({
-        title: text`Sold analitic furnizori ≠ sold sintetic cont ${account}`,
-        details:
-          markup`Cont ${account}: Total furnizori analitic=${analytic}, Sold sintetic=${synthetic} ` +
-          markup`(diferență: ${difference}).` +
-          pageMarker('COMPARE', 'suppliers', account),
-        expected: synthetic,
-        found: analytic,
-        subject: { kind: 'account', code: account },
-      })),
-    allClear: compared.length > 0 && {
-      details: `Verificat pe ${counted(compared.length, 'cont', 'conturi')}`,
-    },
-  });
+  await reportEach(
+    run,
+    partnerBalanceRules['FRN-001'],
+    compared,
+    ({ account, closing: { synthetic, analytic, difference } }) =>
+      exceeds(difference, tolerance)
+        ? {
+            title: text`Sold analitic furnizori ≠ sold sintetic cont ${account}`,
+            details:
+              markup`Cont ${account}: Total furnizori analitic=${analytic}, Sold sintetic=${synthetic} ` +
+              markup`(diferență: ${difference}).` +
+              pageMarker('COMPARE', 'suppliers', account),
+            expected: synthetic,
+            found: analytic,
+            subject: { kind: 'account', code: account },
+          }
+        : null,
+    compared.length > 0 && { details: `Verificat pe ${counted(compared.length, 'cont', 'conturi')}` },
+  );
 }
 
 /** CLI-001 and CLI-002: the customers on an account open and close with what the account itself does. */
@@ -93,8 +97,8 @@ export async function verifyCustomerBalances(run: Run): Promise<void> {
     ])
     .filter(({ difference }) => exceeds(difference, tolerance));
 
-  for (const { account, rule, sign, name, kind, synthetic, analytic, difference } of differing) {
-    const findings: Notice = {
+  await inTurns(differing, ({ account, rule, sign, name, kind, synthetic, analytic, difference }) => {
+    reportFinding(run, rule, {
       title: text`${sign} clienți ≠ ${sign} balanță cont ${account}`,
       details:
         markup`Sold ${name} analitic clienți: ${analytic}, sold ${name} sintetic: ${synthetic} ` +
@@ -103,9 +107,8 @@ export async function verifyCustomerBalances(run: Run): Promise<void> {
       expected: synthetic,
       found: analytic,
       subject: { kind: 'account', code: account },
-    };
-    report(run, rule, { findings });
-  }
+    });
+  });
   if (differing.length > 0 || compared.length === 0) return;
   report(run, partnerBalanceRules['CLI-001'], {
     allClear: { details: `Verificat pe ${counted(compared.length, 'cont', 'conturi')}` },

@@ -1,5 +1,5 @@
 import { round2 } from '../../../utils/money.ts';
-import { markup, named, pageMarker, report, rulesOf, text, type Run } from './shared.ts';
+import { markup, named, pageMarker, report, reportEach, rulesOf, text, type Run } from './shared.ts';
 import { agree, supplierPayments } from './supplierPayments.ts';
 
 export const paymentRules = rulesOf({
@@ -51,8 +51,11 @@ export async function verifyPaymentsVsJournal(run: Run): Promise<void> {
   const { tolerance, books } = run;
   const names = await books.suppliers.names();
   const differing = [...(await supplierPayments(run))].filter(([, payments]) => !agree(payments, tolerance));
-  report(run, paymentRules['PAY-002'], {
-    findings: differing.map(([supplier, { accounts, paid, posted }]) => {
+  await reportEach(
+    run,
+    paymentRules['PAY-002'],
+    differing,
+    ([supplier, { accounts, paid, posted }]) => {
       const partner = named(names.get(supplier), supplier);
       const [inSection, inJournal] = [Math.abs(round2(paid)), Math.abs(round2(posted))];
       return {
@@ -65,6 +68,7 @@ export async function verifyPaymentsVsJournal(run: Run): Promise<void> {
         found: inJournal,
         subject: { kind: 'supplier', code: supplier },
       };
-    }),
-  });
+    },
+    false,
+  );
 }

@@ -1,6 +1,6 @@
 import { addDays, isDate, nextWorkingDay } from '../../../../../contract/calendar.ts';
 import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
-import { flatMapInTurns } from '../../../../utils/longLists.ts';
+import { flatMapInTurns, inTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { decodeXmlReferences } from '../../../../../contract/xmlReferences.ts';
 import {
@@ -67,16 +67,28 @@ export async function verifyAnalizaSolduriCasaZilnice(run: Run): Promise<void> {
   if (accounts.length === 0) return;
   const { days } = await run.books.cash();
   const { end } = await periodOf(run);
-  for (const account of accounts) verifyDays(run, account, days.get(account.account_id) ?? new Map(), end);
+  function* allDays() {
+    for (const account of accounts) {
+      yield* verifyDays(run, account, days.get(account.account_id) ?? new Map(), end);
+    }
+  }
+  await inTurns(allDays(), () => undefined);
 }
 
 type Days = NonNullable<ReturnType<CashBook['days']['get']>>;
 
-function verifyDays(run: Run, { account_id, description, sid, sic }: Account, days: Days, end: string): void {
+/** Stops at each day, for others to have their turn. */
+function* verifyDays(
+  run: Run,
+  { account_id, description, sid, sic }: Account,
+  days: Days,
+  end: string,
+): Generator<string> {
   const subject = { kind: 'account', code: account_id } as const;
   let balance = round2(sid - sic);
   let isSound = true;
   for (const [day, { debit, credit }] of [...days].sort(([one], [other]) => (one < other ? -1 : 1))) {
+    yield day;
     balance = round2(balance + debit - credit);
     const closing = markup`Cont ${account_id} (${description}): sold la finalul zilei ${day} = ${balance} RON`;
     if (balance < 0) {
