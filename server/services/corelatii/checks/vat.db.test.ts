@@ -258,6 +258,14 @@ describe('TVA-003: the tax table holds Romanian rates', () => {
     expect(String((await rowOf('TVA-003', file))?.[3]).match(/Fact\.vânzare/g)).toHaveLength(10);
   });
 
+  test('of countless rates the first 200 are named', async () => {
+    const file = emptyBooks();
+    for (let i = 0; i < 250; i += 1) file.taxes.push(rate(33, '310999', `Cota ${i}`));
+    const details = String((await rowOf('TVA-003', file))?.[3]);
+    expect(details.match(/33%/g)).toHaveLength(200);
+    expect(details).toMatch(/"Cota 199"\) \| … și încă 50$/);
+  });
+
   test('farmers are compensated with 8%, others have no such rate', async () => {
     const file = emptyBooks();
     file.taxes.push(rate(8, '308301'), rate(8, '301500', 'Regim special pentru AGRICULTORI'));

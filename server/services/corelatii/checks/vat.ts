@@ -14,6 +14,7 @@ import { latestRates, lawfulRates, ratesOfOldInvoices } from './vatRateTexts.ts'
 import {
   counted,
   exceeds,
+  firstInWords,
   groupedBy,
   invoiceKinds,
   markup,
@@ -153,22 +154,26 @@ const mostNamed = 5;
 /** TVA-003: the VAT rates of the tax table are Romanian ones, and new sales have those of their day. */
 async function verifyRates(run: Run): Promise<void> {
   const doubtful = (await listedRates(run)).filter((rate) => !isRomanian(rate));
-  const codes = new Set(doubtful.flatMap(({ code }) => code || []));
-  const usesOf = await usesOfCodes(run, [...codes]);
   // Many programs list all codes of the authority, those for corrections of years with other rates too.
-  const unusual = doubtful.filter(
-    ({ code, percentage }) => usesOf.has(code ?? '') || taxCodes.get(code ?? '')?.rate !== percentage,
-  );
-  const rates = unusual.map(({ percentage, code, description }) => {
+  const isListed = ({ code, percentage }: VatRate) => taxCodes.get(code ?? '')?.rate === percentage;
+  const looked = [
+    ...doubtful.filter(isListed),
+    ...doubtful.filter((rate) => !isListed(rate)).slice(0, mostRates),
+  ];
+  const usesOf = await usesOfCodes(run, [...new Set(looked.flatMap(({ code }) => code || []))]);
+  const unusual = doubtful.filter((rate) => !isListed(rate) || usesOf.has(rate.code ?? ''));
+  const inWords = ({ percentage, code, description }: VatRate) => {
     const quoted = description ? markup` "${description}"` : '';
     const uses = usesOf.get(code ?? '')?.join('; ');
     return markup`${percent(percentage)} (TaxCode=${code || '?'}` + `${quoted})${uses ? `: ${uses}` : ''}`;
-  });
+  };
   const ended = await salesAtEndedRates(run);
   const untaxed = await codesListedWithoutRate(run);
   report(run, vatRules['TVA-003'], {
     findings: [
-      ...(rates.length > 0 ? [{ details: `Cote nestandard: ${rates.join(' | ')}` }] : []),
+      ...(unusual.length > 0
+        ? [{ details: `Cote nestandard: ${firstInWords(unusual, inWords, mostRates).join(' | ')}` }]
+        : []),
       ...(untaxed.length > 0
         ? [
             {
@@ -187,6 +192,9 @@ async function verifyRates(run: Run): Promise<void> {
     },
   });
 }
+
+/** A tax table may list a million, and each comes with the invoices that have it. */
+const mostRates = 200;
 
 /** Those that invoices have: many programs list all codes of the authority. */
 async function codesListedWithoutRate(run: Run): Promise<{ code: string; rate: number }[]> {

@@ -1,6 +1,7 @@
+import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { addTo } from '../../../../utils/lists.ts';
 import { inTurns } from '../../../../utils/longLists.ts';
-import { groupedBy, placeholders, slicesOf, type Run } from '../shared.ts';
+import { groupedBy, slicesOf, type Run } from '../shared.ts';
 
 interface NamedInvoice {
   invoice_no: string;
@@ -110,7 +111,6 @@ function standsWhole(number: string, text: string): boolean {
 }
 
 export interface JournalLine {
-  entry: number;
   account_id: string;
   debit: number;
   credit: number;
@@ -118,18 +118,34 @@ export interface JournalLine {
   description: string | null;
 }
 
-export async function linesOfEntries({ db }: Run, entries: number[]): Promise<Map<number, JournalLine[]>> {
-  const lines: JournalLine[] = [];
-  for (const part of slicesOf(entries, 500)) {
-    lines.push(
-      ...(await db.all<JournalLine>(
-        `SELECT entry.id AS entry, line.account_id, line.debit_amount AS debit, line.credit_amount AS credit,
-           entry.transaction_date AS date, line.description
-         FROM transaction_lines AS line JOIN tranzactii AS entry ON entry.id = line.tranzactie_id
-         WHERE line.tranzactie_id IN (${placeholders(part)}) ORDER BY line.account_id, line.id`,
-        part,
-      )),
+export function linesOfEntries(run: Run, entries: number[]): Promise<Map<number, JournalLine[]>> {
+  return firstLines<JournalLine>(run, entries, {
+    select: `entry.id AS own, line.id, line.account_id, line.debit_amount AS debit, line.credit_amount AS credit,
+      entry.transaction_date AS date, line.description`,
+    from: 'transaction_lines AS line JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
+    key: 'line.tranzactie_id',
+  });
+}
+
+/** Of each invoice or entry: one more tells that there are others. */
+export const mostLines = 100;
+
+/** By account. Each is read by itself, for one may hold all lines of the file. */
+export async function firstLines<Line>(
+  { db }: Run,
+  ids: number[],
+  { select, from, key }: { select: string; from: string; key: string },
+): Promise<Map<number, Line[]>> {
+  const found = new Map<number, Line[]>();
+  const ofOne = `SELECT * FROM (
+    SELECT ${select} FROM ${from} WHERE ${key} = ? ORDER BY line.id LIMIT ${mostLines + 1}) AS first_lines`;
+  for (const part of slicesOf(ids, 50)) {
+    const lines = await db.all<Line & { own: number }>(
+      `${part.map(() => ofOne).join(' UNION ALL ')} ORDER BY account_id, id`,
+      part,
     );
+    for (const line of lines) addTo(found, line.own, line);
+    await turnOfEventLoop();
   }
-  return groupedBy(lines, ({ entry }) => entry);
+  return found;
 }

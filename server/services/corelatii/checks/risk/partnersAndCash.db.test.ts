@@ -611,6 +611,17 @@ describe('partners', () => {
     expect((await entriesNaming(run, [...others(999), named])).size).toBe(1);
     expect((await entriesNaming(run, [...others(1000), named])).size).toBe(0);
   });
+
+  test('SRD-002: of an invoice and of an entry the first 100 lines are listed', async () => {
+    const file = emptyBooks();
+    const lines = Array.from({ length: 200 }, () => ({ account_id: '604', amount: 1 }));
+    for (const invoice_no of ['A-1', 'A-2', 'A-3']) file.purchase({ supplier, invoice_no, lines });
+    const [, row] = await rowsOf({ check: verifySumeRotunde }, file);
+    const details = String(row?.[3]);
+    expect(details.match(/604: 1,00 RON/g)).toHaveLength(300);
+    expect(details.match(/604 D: 1,00/g)).toHaveLength(300);
+    expect(details.match(/… și altele/g)).toHaveLength(6);
+  });
 });
 
 test('SRD-002: rents and subscriptions are the same every month', async () => {

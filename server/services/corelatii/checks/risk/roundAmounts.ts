@@ -1,22 +1,29 @@
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { inTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
-  groupedBy,
   markup,
   invoiceKinds,
   isOnePartner,
   named,
   optional,
   percent,
-  placeholders,
   report,
   rulesOf,
   text,
   type InvoiceKind,
   type Run,
 } from '../shared.ts';
-import { entriesNaming, invoiceKey, linesOfEntries, mostEntries, type JournalLine } from './entriesNaming.ts';
+import {
+  entriesNaming,
+  firstLines,
+  invoiceKey,
+  linesOfEntries,
+  mostEntries,
+  mostLines,
+  type JournalLine,
+} from './entriesNaming.ts';
 
 const round = { needs: 'documents', category: 'Analiză sume rotunde', status: 'avertisment' } as const;
 
@@ -145,9 +152,22 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
   for (const group of groups) {
     await turnOfEventLoop();
     const shown = group.slice(0, mostInvoices);
-    const lines = await linesOf(run, kind, shown);
+    const lines = await firstLines<InvoiceLine>(
+      run,
+      shown.map(({ id }) => id),
+      {
+        select:
+          'line.invoice_id AS own, line.id, line.account_id, line.description, line.amount, line.tax_amount AS tax',
+        from: `${invoiceKinds[kind].lines} AS line`,
+        key: 'line.invoice_id',
+      },
+    );
     const entriesOf = (invoice: Invoice) => (booked.get(invoiceKey(invoice)) ?? []).slice(0, mostEntries);
-    const entries = await linesOfEntries(run, [...new Set(shown.flatMap(entriesOf))]);
+    const entries = new Map<number, string[]>();
+    // All of them may name the same entry.
+    await inTurns(await linesOfEntries(run, [...new Set(shown.flatMap(entriesOf))]), ([id, ofEntry]) => {
+      entries.set(id, linesInWords(ofEntry, entryInWords));
+    });
     const [{ partner, total }] = group as [Invoice, ...Invoice[]];
     const details = [
       markup`${counted(group.length, 'factură', many)} ${kind === 'purchase' ? 'de la' : 'către'} ${named(names.get(partner), partner)} cu ` +
@@ -156,15 +176,12 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
     ];
     for (const invoice of shown) {
       const postings = entriesOf(invoice).flatMap((id) => entries.get(id) ?? []);
-      const isCut = (booked.get(invoiceKey(invoice)) ?? []).length > mostEntries;
+      const hasMore = (booked.get(invoiceKey(invoice)) ?? []).length > mostEntries;
       details.push(
         '',
         markup`📄 Factura ${invoice.invoice_no} din ${invoice.date || '?'} — Total: ${total} RON`,
-        ...listed('Conturi facturare:', (lines.get(invoice.id) ?? []).map(lineInWords)),
-        ...listed('Note contabile (GLE):', [
-          ...postings.map(entryInWords),
-          ...(isCut ? ['… și altele'] : []),
-        ]),
+        ...listed('Conturi facturare:', linesInWords(lines.get(invoice.id) ?? [], lineInWords)),
+        ...listed('Note contabile (GLE):', hasMore ? [...postings, andOthers] : postings),
       );
     }
     if (group.length > shown.length)
@@ -185,25 +202,18 @@ function listed(title: string, items: string[]): string[] {
 }
 
 interface InvoiceLine {
-  invoice_id: number;
   account_id: string | null;
   description: string | null;
   amount: number;
   tax: number | null;
 }
 
-async function linesOf(
-  { db }: Run,
-  kind: InvoiceKind,
-  invoices: Invoice[],
-): Promise<Map<number, InvoiceLine[]>> {
-  const lines = await db.all<InvoiceLine>(
-    `SELECT invoice_id, account_id, description, amount, tax_amount AS tax FROM ${invoiceKinds[kind].lines}
-     WHERE invoice_id IN (${placeholders(invoices)}) ORDER BY invoice_id, account_id, id`,
-    invoices.map(({ id }) => id),
-  );
-  return groupedBy(lines, ({ invoice_id }) => invoice_id);
+function linesInWords<Line>(lines: Line[], inWords: (line: Line) => string): string[] {
+  const words = lines.slice(0, mostLines).map(inWords);
+  return lines.length > mostLines ? [...words, andOthers] : words;
 }
+
+const andOthers = '… și altele';
 
 function lineInWords({ account_id, amount, tax, description }: InvoiceLine): string {
   const vat = tax ? markup` (TVA: ${tax})` : '';
