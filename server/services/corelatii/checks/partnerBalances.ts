@@ -62,8 +62,8 @@ function tipsOn(all: string, one: string, section: string): string[] {
 /** FRN-001: the suppliers on an account close with what the account itself closes with. */
 export async function verifySupplierBalances(run: Run): Promise<void> {
   const { tolerance, books } = run;
-  const suppliers = sumsByAccount(await books.suppliers.balances());
-  const compared = compare('suppliers', suppliers, await books.chartOfAccounts());
+  const suppliers = await sumsByAccount(await books.suppliers.balances());
+  const compared = await compare('suppliers', suppliers, await books.chartOfAccounts());
   await reportEach(
     run,
     partnerBalanceRules['FRN-001'],
@@ -88,8 +88,8 @@ export async function verifySupplierBalances(run: Run): Promise<void> {
 /** CLI-001 and CLI-002: the customers on an account open and close with what the account itself does. */
 export async function verifyCustomerBalances(run: Run): Promise<void> {
   const { tolerance, books } = run;
-  const customers = sumsByAccount(await books.customers.balances());
-  const compared = compare('customers', customers, await books.chartOfAccounts());
+  const customers = await sumsByAccount(await books.customers.balances());
+  const compared = await compare('customers', customers, await books.chartOfAccounts());
   const differing = compared
     .flatMap(({ account, opening, closing }) => [
       { account, rule: partnerBalanceRules['CLI-001'], sign: 'SI', name: 'inițial', kind: 'si', ...opening },
@@ -116,30 +116,48 @@ export async function verifyCustomerBalances(run: Run): Promise<void> {
 }
 
 /** The partners' balances by the account that carries them. */
-function sumsByAccount(partners: Map<string, PartnerBalances>): Map<string, Balances> {
+async function sumsByAccount(partners: Map<string, PartnerBalances>): Promise<Map<string, Balances>> {
   const accounts = new Map<string, Balances>();
-  for (const partner of partners.values()) {
-    if (partner.account_id === '') continue;
+  await inTurns(partners.values(), (partner) => {
+    if (partner.account_id === '') return;
     const sum = accounts.get(partner.account_id);
     if (sum) addBalances(sum, partner);
     else accounts.set(partner.account_id, { ...partner });
-  }
+  });
   return accounts;
 }
 
+interface Compared {
+  account: string;
+  opening: Pair;
+  closing: Pair;
+}
+
+interface Pair {
+  synthetic: number;
+  analytic: number;
+  difference: number;
+}
+
 /** The partners' balances beside those of their accounts; what is owed counts on the credit side. */
-function compare(kind: PartnerKind, partners: Map<string, Balances>, chart: Account[]) {
+async function compare(
+  kind: PartnerKind,
+  partners: Map<string, Balances>,
+  chart: Account[],
+): Promise<Compared[]> {
   const accounts = new Map<string, Balances>(chart.map((account) => [account.account_id, account]));
-  return [...partners].flatMap(([account, analytic]) => {
+  const compared: Compared[] = [];
+  await inTurns(partners, ([account, analytic]) => {
     const synthetic = accounts.get(account);
-    if (!synthetic) return [];
+    if (!synthetic) return;
     const sign = isOwed(kind, account) ? -1 : 1;
-    const both = (net: (balances: Balances) => number) => {
+    const both = (net: (balances: Balances) => number): Pair => {
       const [stated, summed] = [round2(sign * net(synthetic)), round2(sign * net(analytic))];
       return { synthetic: stated, analytic: summed, difference: round2(stated - summed) };
     };
     const opening = both(({ sid, sic }) => sid - sic);
     const closing = both(({ sfd, sfc }) => sfd - sfc);
-    return [{ account, opening, closing }];
+    compared.push({ account, opening, closing });
   });
+  return compared;
 }

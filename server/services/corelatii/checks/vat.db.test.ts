@@ -260,10 +260,10 @@ describe('TVA-003: the tax table holds Romanian rates', () => {
 
   test('of countless rates the first 200 are named', async () => {
     const file = emptyBooks();
-    for (let i = 0; i < 250; i += 1) file.taxes.push(rate(33, '310999', `Cota ${i}`));
+    for (let i = 0; i < 33_000; i += 1) file.taxes.push(rate(33, `9${i}`));
     const details = String((await rowOf('TVA-003', file))?.[3]);
     expect(details.match(/33%/g)).toHaveLength(200);
-    expect(details).toMatch(/"Cota 199"\) \| … și încă 50$/);
+    expect(details).toMatch(/TaxCode=9199\) \| … și încă 32\.800$/);
   });
 
   test('farmers are compensated with 8%, others have no such rate', async () => {

@@ -153,22 +153,23 @@ const mostNamed = 5;
 
 /** TVA-003: the VAT rates of the tax table are Romanian ones, and new sales have those of their day. */
 async function verifyRates(run: Run): Promise<void> {
-  const doubtful = (await listedRates(run)).filter((rate) => !isRomanian(rate));
+  const listed = await listedRates(run);
+  const doubtful = listed.filter((rate) => !isRomanian(rate));
   // Many programs list all codes of the authority, those for corrections of years with other rates too.
-  const isListed = ({ code, percentage }: VatRate) => taxCodes.get(code ?? '')?.rate === percentage;
+  const isOfficial = ({ code, percentage }: VatRate) => taxCodes.get(code ?? '')?.rate === percentage;
   const looked = [
-    ...doubtful.filter(isListed),
-    ...doubtful.filter((rate) => !isListed(rate)).slice(0, mostRates),
+    ...doubtful.filter(isOfficial),
+    ...doubtful.filter((rate) => !isOfficial(rate)).slice(0, mostRates),
   ];
   const usesOf = await usesOfCodes(run, [...new Set(looked.flatMap(({ code }) => code || []))]);
-  const unusual = doubtful.filter((rate) => !isListed(rate) || usesOf.has(rate.code ?? ''));
+  const unusual = doubtful.filter((rate) => !isOfficial(rate) || usesOf.has(rate.code ?? ''));
   const inWords = ({ percentage, code, description }: VatRate) => {
     const quoted = description ? markup` "${description}"` : '';
     const uses = usesOf.get(code ?? '')?.join('; ');
     return markup`${percent(percentage)} (TaxCode=${code || '?'}` + `${quoted})${uses ? `: ${uses}` : ''}`;
   };
   const ended = await salesAtEndedRates(run);
-  const untaxed = await codesListedWithoutRate(run);
+  const untaxed = await codesListedWithoutRate(run, listed);
   report(run, vatRules['TVA-003'], {
     findings: [
       ...(unusual.length > 0
@@ -197,9 +198,12 @@ async function verifyRates(run: Run): Promise<void> {
 const mostRates = 200;
 
 /** Those that invoices have: many programs list all codes of the authority. */
-async function codesListedWithoutRate(run: Run): Promise<{ code: string; rate: number }[]> {
+async function codesListedWithoutRate(
+  run: Run,
+  listed: VatRate[],
+): Promise<{ code: string; rate: number }[]> {
   const silent = new Map<string, number>();
-  for (const [code, rates] of groupedBy(await listedRates(run), ({ code }) => code ?? '')) {
+  for (const [code, rates] of groupedBy(listed, ({ code }) => code ?? '')) {
     const rate = taxCodes.get(code)?.rate ?? 0;
     if (rate > 0 && rates.every(({ percentage }) => percentage === 0)) silent.set(code, rate);
   }

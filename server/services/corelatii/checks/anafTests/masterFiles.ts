@@ -75,15 +75,20 @@ export const masterFileTestRules = rulesOf({
 export function completeAccounts(accounts: Account[]): LineRule {
   return {
     rule: masterFileTestRules['ANAF-012'],
-    findings: accounts.flatMap(({ account_id, description, type }) => {
-      const missing = emptyOf({
-        'Account ID': account_id,
-        'Account Description': description,
-        'Account Type': type,
-      });
-      const details = markup`Cont ${account_id || '(gol)'}: lipsesc câmpurile: ${missing}`;
-      return missing ? { details, subject: { kind: 'account', code: account_id } } : [];
-    }),
+    *summary() {
+      for (const { account_id, description, type } of accounts) {
+        const missing = emptyOf({
+          'Account ID': account_id,
+          'Account Description': description,
+          'Account Type': type,
+        });
+        if (!missing) continue;
+        yield {
+          details: markup`Cont ${account_id || '(gol)'}: lipsesc câmpurile: ${missing}`,
+          subject: { kind: 'account', code: account_id },
+        };
+      }
+    },
     allClear: { details: 'Toate conturile au Account ID, Description și Account Type completate' },
   };
 }
@@ -93,7 +98,7 @@ export async function completePartners(run: Run): Promise<LineRule[]> {
   return [
     {
       rule: masterFileTestRules['ANAF-013'],
-      findings: await incompletePartners(run, 'customer', 'CustomerID', 'Client'),
+      summary: await incompletePartners(run, 'customer', 'CustomerID', 'Client'),
       allClear: {
         details:
           'Toți clienții au cod, nume, localitate și țară, iar RegistrationNumber, unde este completat, este egal cu ' +
@@ -102,7 +107,7 @@ export async function completePartners(run: Run): Promise<LineRule[]> {
     },
     {
       rule: masterFileTestRules['ANAF-014'],
-      findings: await incompletePartners(run, 'supplier', 'SupplierID', 'Furnizor'),
+      summary: await incompletePartners(run, 'supplier', 'SupplierID', 'Furnizor'),
       allClear: {
         details:
           'Toți furnizorii au cod, nume, localitate și țară, iar RegistrationNumber, unde este completat, este egal cu ' +
@@ -112,37 +117,42 @@ export async function completePartners(run: Run): Promise<LineRule[]> {
   ];
 }
 
+/** They are written one after the other: a file may have hundreds of thousands. */
 async function incompletePartners(
   { books }: Run,
   kind: 'supplier' | 'customer',
   field: string,
   partner: string,
-): Promise<Notice[]> {
-  const incomplete: Notice[] = [];
-  const twoCodes: Notice[] = [];
+): Promise<() => Iterable<Notice>> {
+  const incomplete: (Partner & { missing: string })[] = [];
+  const twoCodes: Partner[] = [];
   for await (const partners of books.slices<Partner>({
     select: `${kind}_id AS id, registration_number, name, address_city AS city, address_country AS country`,
     from: `${kind}s`,
   })) {
-    for (const { id, registration_number, name, city, country } of partners) {
-      const subject = { kind, code: id };
-      const shownName = name || '(fără nume)';
+    for (const one of partners) {
+      const { id, registration_number, name, city, country } = one;
       const missing = emptyOf({ [field]: id, Name: name, City: city, Country: country });
-      if (missing) {
-        const details = markup`${partner} ${id || '(gol)'} – ${shownName}: lipsesc ${missing}`;
-        incomplete.push({ details, subject });
-      }
-      if (id && registration_number && registration_number !== id) {
-        twoCodes.push({
-          title: `RegistrationNumber ≠ ${field}`,
-          details: markup`${partner} ${shownName}: RegistrationNumber=${registration_number} ≠ ${field}=${id}`,
-          status: 'avertisment',
-          subject,
-        });
-      }
+      if (missing) incomplete.push({ ...one, missing });
+      if (id && registration_number && registration_number !== id) twoCodes.push(one);
     }
   }
-  return [...incomplete, ...twoCodes];
+  return function* () {
+    for (const { id, name, missing } of incomplete) {
+      yield {
+        details: markup`${partner} ${id || '(gol)'} – ${name || '(fără nume)'}: lipsesc ${missing}`,
+        subject: { kind, code: id },
+      };
+    }
+    for (const { id, name, registration_number } of twoCodes) {
+      yield {
+        title: `RegistrationNumber ≠ ${field}`,
+        details: markup`${partner} ${name || '(fără nume)'}: RegistrationNumber=${registration_number} ≠ ${field}=${id}`,
+        status: 'avertisment',
+        subject: { kind, code: id },
+      };
+    }
+  };
 }
 
 interface Partner {
@@ -157,16 +167,19 @@ interface Partner {
 export function completeTaxTable(entries: TaxEntry[]): LineRule {
   return {
     rule: masterFileTestRules['ANAF-015'],
-    findings: entries.flatMap(({ tax_type, tax_code, tax_percentage, country }) => {
-      const missing = emptyOf({
-        TaxType: tax_type,
-        TaxCode: tax_code,
-        TaxPercentage: tax_percentage,
-        Country: country,
-      });
-      const details = markup`TaxType=${tax_type || '(gol)'}, TaxCode=${tax_code || '(gol)'}: lipsesc ${missing}`;
-      return missing ? { details } : [];
-    }),
+    *summary() {
+      for (const { tax_type, tax_code, tax_percentage, country } of entries) {
+        const missing = emptyOf({
+          TaxType: tax_type,
+          TaxCode: tax_code,
+          TaxPercentage: tax_percentage,
+          Country: country,
+        });
+        if (!missing) continue;
+        const details = markup`TaxType=${tax_type || '(gol)'}, TaxCode=${tax_code || '(gol)'}: lipsesc ${missing}`;
+        yield { details };
+      }
+    },
     allClear: { details: 'Toate intrările din Tax Table au tip, cod, procent și țară' },
   };
 }
