@@ -15,6 +15,7 @@ import {
   counted,
   exceeds,
   firstInWords,
+  firstOf,
   groupedBy,
   invoiceKinds,
   markup,
@@ -381,13 +382,17 @@ interface VatRate {
   description: string | null;
 }
 
-async function listedRates({ db, importId }: Run): Promise<VatRate[]> {
-  return db.all<VatRate>(
-    `SELECT tax_percentage AS percentage, tax_code AS code, tax_code_description AS description
-     FROM tax_table WHERE import_id = ? AND tax_type = '300'
-     GROUP BY tax_percentage, tax_code, tax_code_description ORDER BY MIN(id)`,
-    [importId],
-  );
+async function listedRates({ books }: Run): Promise<VatRate[]> {
+  const rates: VatRate[] = [];
+  const isNew = firstOf<VatRate>(['percentage', 'code', 'description']);
+  for await (const rows of books.slices<VatRate>({
+    select: 'tax_percentage AS percentage, tax_code AS code, tax_code_description AS description',
+    from: 'tax_table',
+    where: "tax_type = '300'",
+  })) {
+    for (const rate of rows) if (isNew(rate)) rates.push(rate);
+  }
+  return rates;
 }
 
 function isRomanian({ percentage, code, description }: VatRate): boolean {
