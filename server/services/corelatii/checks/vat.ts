@@ -7,6 +7,7 @@ import {
   taxCodes,
   type TaxCode,
 } from '../../../data/taxCodes.ts';
+import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { round2 } from '../../../utils/money.ts';
 import { compareSales, type ComparedSales } from './collectedVat.ts';
 import { periodOf } from './figures.ts';
@@ -242,8 +243,8 @@ interface EndedCode {
 
 interface OldSale {
   code: string;
-  /** How findings name it, as HTML. */
-  text: string;
+  /** How findings name it, as HTML: of thousands, the first ones. */
+  text: () => string;
   subject: Notice['subject'];
 }
 
@@ -257,7 +258,7 @@ async function salesAtEndedRates(run: Run): Promise<Notice | null> {
   const lists = [...invoiced, ...receipts].flatMap(({ code, rate, until }) => {
     const own = found.filter((sale) => sale.code === code);
     if (own.length === 0) return [];
-    const named = own.slice(0, 10).map(({ text }) => text);
+    const named = own.slice(0, 10).map(({ text }) => text());
     const more = own.length > 10 ? ` și încă ${own.length - 10}` : '';
     return (
       markup`${percent(rate)}, în vigoare până la ${until} (TaxCode=${code}): ` + named.join('; ') + more
@@ -299,9 +300,10 @@ async function invoicesUnder({ db, importId, books }: Run, ended: EndedCode[]): 
       const code = codes.get(id) ?? '';
       if ((invoice_date ?? '') < (since.get(code) ?? '9999')) continue;
       const customer = names.get(customer_id ?? '') ?? (customer_id || '?');
-      const text = markup`${invoice_no} din ${invoice_date} (client ${customer})`;
+      const text = () => markup`${invoice_no} din ${invoice_date} (client ${customer})`;
       found.push({ code, text, subject: { kind: 'sales', code: invoice_no, id } });
     }
+    await turnOfEventLoop();
   }
   return found;
 }
@@ -333,7 +335,7 @@ async function receiptsUnder({ books }: Run, ended: EndedCode[]): Promise<OldSal
     for (const { code, id, transaction_id, date, sold } of rows) {
       totals.set(code, (totals.get(code) ?? 0) + sold);
       if (sold <= 0) continue;
-      const text = markup`încasări din ${date} (tranzacția ${transaction_id})`;
+      const text = () => markup`încasări din ${date} (tranzacția ${transaction_id})`;
       found.push({ code, text, subject: { kind: 'transaction', code: transaction_id, id } });
     }
   }
