@@ -193,6 +193,9 @@ describe('in whole lei', () => {
     expect(values(alone, 26, 40, 41, 80)).toEqual({ 26: 11, 40: 20, 41: 31, 80: 31 });
     // Books that do not balance are not made to.
     expect(values(balanceSheet({ 301: 10.4, 5121: 20.4, 121: -20 }), 41, 86)).toEqual({ 41: 31, 86: 20 });
+    // Beside so large a balance no bani are left of the other: what their sum lacks is more than can be counted.
+    const beyondMeasure = { 211: 2 ** 100, 213: 2 ** 47 + 0.4 };
+    expect(values(balanceSheet(beyondMeasure), 8, 25)).toEqual({ 8: 2 ** 100, 25: 2 ** 100 });
   });
 
   test('revenues without expenses are the result that closing the books brings to account 121', () => {

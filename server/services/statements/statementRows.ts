@@ -162,9 +162,10 @@ function roundRows(
   const takers = (withBani.length > 0 ? withBani : rows).sort(
     (one, other) => Math.min(one.cost, 0) - Math.min(other.cost, 0) || other.size - one.size,
   );
-  for (let moved = 0; moved < Math.abs(missing); moved += 1) {
-    const taker = takers[moved % takers.length];
-    if (taker) taker.row[column] += taker.change;
+  // At once: of balances beyond all measure, roundings leave more lei than anybody could count.
+  for (const [place, { row, change }] of takers.entries()) {
+    const share = Math.ceil((Math.abs(missing) - place) / takers.length);
+    if (share > 0) row[column] += share * change;
   }
 }
 
