@@ -96,6 +96,10 @@ describe('a D300', () => {
     ],
     [`<a>${'&'.repeat(5_000_000)}</a>`, 'Fișierul XML este prea mare pentru o declarație'],
     ['<a>'.repeat(1_000_000), 'Fișierul XML are elemente imbricate pe prea multe niveluri'],
+    [
+      `<a ${Array.from({ length: 1001 }, (_, i) => `R${i}_1="1"`).join(' ')}/>`,
+      'Declarația are prea multe rânduri',
+    ],
   ])('that is none fails with a sentence that says why', (text, message) => {
     expect(() => parseD300Xml(text)).toThrow(message);
   });

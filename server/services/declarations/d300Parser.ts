@@ -56,15 +56,23 @@ export async function readD300Xml(xmlContent: AsyncIterable<string>): Promise<D3
 export function parseD300Xml(xmlContent: string): D300Record {
   const document = parseXmlTree(xmlContent);
   const declaration = findDeclaration(document);
-  const text = (...names: string[]) => getVal(declaration, names) ?? '';
-  const number = (...names: string[]) => parseNum(getVal(declaration, names));
-  const whole = (...names: string[]) => leadingWholeNumber(String(getVal(declaration, names) ?? '')) ?? 0;
+  const inside = singleChildren(declaration).filter((child) => !isLeaf(child));
+  const text = (longest: number, ...names: string[]) => {
+    const value = getVal(declaration, inside, names) ?? '';
+    return typeof value === 'string' ? value.slice(0, longest) : value;
+  };
+  const number = (...names: string[]) => parseNum(getVal(declaration, inside, names));
+  const whole = (...names: string[]) =>
+    leadingWholeNumber(String(getVal(declaration, inside, names) ?? '')) ?? 0;
 
-  const kind = String(text('tip_decont', '@tip_decont'));
+  const kind = String(text(20, 'tip_decont', '@tip_decont'));
+
+  const rows = scanRowAttributes(declaration);
+  if (Object.keys(rows).length > mostRows) throw new Error('Declarația are prea multe rânduri');
 
   const record: D300Record = {
-    cui: text('cui', '@cui'),
-    den: text('den', '@den', 'denumire', '@denumire'),
+    cui: text(20, 'cui', '@cui'),
+    den: text(255, 'den', '@den', 'denumire', '@denumire'),
     luna: whole('luna', '@luna', 'month', '@month'),
     an: whole('an', '@an', 'year', '@year'),
     ...(kind && { tip_decont: kind }),
@@ -88,12 +96,15 @@ export function parseD300Xml(xmlContent: string): D300Record {
     tva_de_rambursat: number('tvaRambursat', 'tvaDeRambursat', 'tva_de_rambursat', '@tvaDeRambursat'),
     pro_rata: number('proRata', 'pro_rata', '@proRata'),
     regularizari: number('regularizari', '@regularizari'),
-    rows: scanRowAttributes(declaration),
+    rows,
   };
   completeTotals(record);
   deepScanD300(declaration, record);
   return record;
 }
+
+/** The form has some two hundred. All of them are stored, and looked through again and again. */
+const mostRows = 1000;
 
 /** Under any other name the root is one level down, where the look-ups still find its fields. */
 function findDeclaration(root: XmlElement): XmlElement {
@@ -101,15 +112,14 @@ function findDeclaration(root: XmlElement): XmlElement {
   return known && !isLeaf(root) ? root : { name: '', attributes: {}, children: [root], text: '' };
 }
 
-/** The first of the names (`@` marks an attribute) that the record carries, else a direct child of it. */
-function getVal(record: XmlElement, names: string[]): string | number | undefined {
+/** The first of the names (`@` marks an attribute) that the record carries, else one of the elements inside it. */
+function getVal(record: XmlElement, inside: XmlElement[], names: string[]): string | number | undefined {
   for (const name of names) {
     const value = valueOf(record, name);
     if (value !== undefined && value !== '') return value;
   }
-  const single = singleChildren(record).filter((child) => !isLeaf(child));
   for (const name of names) {
-    for (const child of single) {
+    for (const child of inside) {
       const value = valueOf(child, name);
       if (value !== undefined) return value;
     }

@@ -18,7 +18,10 @@ export function parseD394(
 export const d394: DeclarationForm = {
   root: 'declaratie394',
   operation: 'op1',
-  header: (root) => ({ tip_d394: root.tip_D394 ?? null, sistem_tva: root.sistemTVA ?? null }),
+  header: ({ tip_D394, sistemTVA }) => ({
+    tip_d394: tip_D394?.slice(0, 20) ?? null,
+    sistem_tva: sistemTVA?.slice(0, 20) ?? null,
+  }),
   row: (operation) => ({
     tip: operation.tip ?? '',
     tip_partener: operation.tip_partener ?? '',

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { beforeAll, beforeEach, expect, it } from 'vitest';
 import { companyCode } from '../../../test/fixtures/auditFile.ts';
-import { d390, d394 } from '../../../test/fixtures/declarations.ts';
+import { d390, d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { createUser } from '../../../test/fixtures/importFixture.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -110,6 +110,13 @@ it('stores a D390, also with the names of other forms in its header', async () =
   ]);
 });
 
+it('keeps no more of the texts of a head than a form has', async () => {
+  const [cui, den, tip_D394] = ['1'.repeat(300), 'x'.repeat(300), 'L'.repeat(300)];
+  await parseD394(saved(d394({ cui, den, root: { tip_D394 } })), importId);
+  const row = await db.get('SELECT cui, company_name, tip_d394 FROM d394_imports WHERE id = ?', [importId]);
+  expect(Object.values(row ?? {}).map((text) => String(text).length)).toEqual([20, 255, 20]);
+});
+
 it('adds a firm once, whatever form its code has', async () => {
   for (const cui of ['RO12345674', '12345674', '0012345674', '', '99']) {
     await parseD394(saved(d394({ cui, operations: [] })), importId);
@@ -161,6 +168,11 @@ it.each([
     `<declaratie394 cui="1"><!--${'- '.repeat(2_000_000)}--></declaratie394>`,
     'Fișierul nu conține un element declaratie394 valid',
   ],
+  [
+    'a small form of many empty operations',
+    pdfForm(`<declaratie394 cui="1">${'<op1/>'.repeat(11_000)}</declaratie394>`),
+    'Declarația are prea multe operațiuni',
+  ],
 ])('refuses %s', async (_case, xml, message) => {
   await expect(parseD394(saved(xml), importId)).rejects.toThrow(message);
   expect(await storedOperations()).toEqual([]);
@@ -192,7 +204,7 @@ function storedOperations() {
   return db.all('SELECT * FROM d394_operatiuni WHERE import_id = ? ORDER BY id', [importId]);
 }
 
-function saved(content: string): string {
+function saved(content: string | Uint8Array): string {
   const path = join(testFolder, `${randomUUID()}.xml`);
   writeFileSync(path, content);
   return path;

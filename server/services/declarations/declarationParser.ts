@@ -78,9 +78,10 @@ export async function storeDeclaration(
   form: DeclarationForm,
   alongside?: Alongside,
 ): Promise<DeclarationParseSummary> {
-  const store = () => readAndStore(filePath, importId, form, alongside);
   return atWorkOn(importId, async () => {
     const { size } = await stat(filePath);
+    const most = Math.max(alwaysRead, size / leastOfOperation);
+    const store = () => readAndStore(filePath, importId, form, most, alongside);
     return size > (isPdf(filePath) ? largePdf : largeXml) ? largeOnes.use(store) : store();
   });
 }
@@ -91,10 +92,15 @@ const largeXml = 1_000_000;
 const largePdf = 200_000;
 const largeOnes = placesFor(1);
 
+/** In bytes. Packed in a PDF, a real operation takes more: a few kilobytes of empty ones would become a million rows. */
+const leastOfOperation = 4;
+const alwaysRead = 10_000;
+
 async function readAndStore(
   filePath: string,
   importId: number,
   form: DeclarationForm,
+  most: number,
   alongside?: Alongside,
 ): Promise<DeclarationParseSummary> {
   const read: OperationRow[] = [];
@@ -103,6 +109,7 @@ async function readAndStore(
   const take = (operation: OperationRow) => {
     read.push(operation);
     operatiuni += 1;
+    if (operatiuni > most) throw tooMany();
     if (operation.cui_partener !== '') partners.add(operation.cui_partener);
   };
   const store = async () => {
@@ -122,7 +129,7 @@ async function readAndStore(
   const { cui, an } = filedBy(root);
   const header = {
     cui: cui ?? null,
-    company_name: root.den?.slice(0, 255) ?? null,
+    company_name: root.den ?? null,
     luna: leadingWholeNumber(root.luna),
     an: leadingWholeNumber(an),
     total_plata_a: leadingNumber(root.totalPlata_A),
@@ -163,12 +170,12 @@ async function ownerOf(importId: number): Promise<number> {
 
 /** Some programs write a D390's company and year under the names of other forms. */
 export function filedBy(root: Attributes) {
-  return { cui: root.cui ?? root.cui_piF, an: root.an ?? root.an_r };
+  return { cui: (root.cui ?? root.cui_piF)?.slice(0, 20), an: root.an ?? root.an_r };
 }
 
 /**
- * The root's attributes of a declaration whose text comes in pieces; `take` gets its operations one by one, and the
- * reading waits for `pause` every few pieces.
+ * The root's attributes of a declaration whose text comes in pieces, none of them longer than a name; `take` gets its
+ * operations one by one, and the reading waits for `pause` every few pieces.
  */
 export async function readDeclaration(
   text: AsyncIterable<string>,
@@ -188,7 +195,7 @@ export async function readDeclaration(
       root = attributes;
     }
     if (level !== 2 || name !== form.operation) return;
-    if (operations === mostOperations) throw new Error('Declarația are prea multe operațiuni');
+    if (operations === mostOperations) throw tooMany();
     operations += 1;
     take(form.row(attributes));
   };
@@ -206,13 +213,14 @@ export async function readDeclaration(
   }
   parser.close();
   if (root === null || Object.keys(root).length === 0) throw invalid(form);
-  return root;
+  return Object.fromEntries(Object.entries<string>(root).map(([name, text]) => [name, text.slice(0, 255)]));
 }
 
 const piecesInOneGo = 4;
 
 /** More than a real declaration of the size of an upload holds; empty ones would fill the memory. */
 const mostOperations = 1_000_000;
+const tooMany = () => new Error('Declarația are prea multe operațiuni');
 
 /**
  * All that a declaration says stands in its tags. The parser puts comments and the like between them together sign by
