@@ -75,12 +75,13 @@ test.each([false, true])(
   },
 );
 
-test('one bar alone compares with nothing; several on a page of their own have their title', async () => {
+test('one bar alone compares with nothing, nor do hundreds; several on a page of their own have their title', async () => {
   const drawn = watchPdfs();
   const pdf = await kit.openPdf({ title: 'Raport', footer: 'Alfa' });
   pdf.doc.y = pdf.end - 20;
   const bars = ['411', '401'].map((label) => ({ label, value: 1, text: '1,00' }));
   kit.drawBars(pdf, bars.slice(1), undefined, 60, 'Conturi');
+  kit.drawBars(pdf, Array(101).fill(bars).flat(), undefined, 60, 'Conturi');
   expect(drawn.texts.map(({ text }) => text)).not.toContain('401');
   kit.drawBars(pdf, bars, undefined, 60, 'Conturi');
   expect(drawn.pages()[1]).toEqual(expect.arrayContaining(['Conturi', '411', '401']));

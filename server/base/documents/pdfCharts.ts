@@ -13,7 +13,7 @@ export interface Bar {
 
 /**
  * Horizontal bars, as long as their values are large; the smallest still shows. One alone compares with nothing and is
- * left out. On a page of their own they stand below the title of what they tell.
+ * left out, and so are hundreds, which nobody compares. On a page of their own they stand below the title of what they tell.
  */
 export function drawBars(
   pdf: Pdf,
@@ -22,7 +22,7 @@ export function drawBars(
   labelWidth = 100,
   title?: string,
 ): void {
-  if (bars.length < 2) return;
+  if (bars.length < 2 || bars.length > 200) return;
   const { doc, left, width } = pdf;
   const largest = Math.max(1, ...bars.map(({ value }) => Math.abs(value)));
   const room = width - labelWidth - 80;

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import {
   ownDaysUnknown,
   type DerivedD394,
@@ -74,6 +74,7 @@ beforeAll(async () => {
   settings.outside.anaf = anaf.url;
   return anaf.close;
 });
+afterEach(() => vi.restoreAllMocks());
 
 const declarant = { caen: '4711', adresa: 'Str. Lungă 1, Cluj', telefon: '0264123456', denR: 'Ana Pop' };
 
@@ -1110,6 +1111,21 @@ test('the tax authority’s silence makes nobody unregistered, and is told', asy
   const { operations, neverificati } = await previewOf(importId);
   expect(operations).toMatchObject([{ tip: 'L', tip_partener: 1 }]);
   expect(neverificati).toEqual([{ cuiP: companyCode(7009), denP: 'Tăcere SRL' }]);
+});
+
+test('of very many partners of whom it is silent, the PDF names the first', async () => {
+  const codes = Array.from({ length: 503 }, (_none, place) => companyCode(8000 + place));
+  const file = invoices((one) => {
+    for (const code of codes) {
+      one.customer(`Tăcere ${code}`, { registration_number: `00${code}` });
+      one.sale({ customer: `Tăcere ${code}`, ...lineOf(100, '310309') });
+    }
+  });
+  anaf.leftOut = codes;
+  const { importId } = await importFixture(db, file, { userId });
+  const drawn = watchPdfs();
+  await generateD394GenPdf(importId);
+  expect(drawn.texts.map(({ text }) => text).join(' ')).toContain('… și încă 3 parteneri.');
 });
 
 test('what the form would not take is refused by name', async () => {

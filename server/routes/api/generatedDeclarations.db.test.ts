@@ -336,6 +336,8 @@ test('the previews as PDFs', async () => {
   }
   const quarter = await importFixture(db, auditFile({ start_date: '2025-01-01' }), { userId });
   expect((await ask(`${quarter.importId}/d394gen/pdf`, {})).status).toBe(200);
+  await ask(`${quarter.importId}/d390/pdf`, { nume_declar: 'Pop', adresa: '§'.repeat(3000) });
+  expect(drawn.texts.reduce((sum, { text }) => sum + text.split('§').length - 1, 0)).toBe(2000);
   const texts = drawn.texts.map(({ text }) => text);
   expect(texts).toEqual(
     expect.arrayContaining([

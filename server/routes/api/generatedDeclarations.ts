@@ -82,7 +82,7 @@ function ofDeclaredMonths<Reply>(
 
 type Form = D390FormData & D394FormData;
 
-/** What the declarant typed and chose; values of any other shape count as absent. */
+/** What the declarant typed and chose; values of any other shape count as absent. No field takes as much as is kept of one. */
 function formOf(request: Request): Form {
   const fields = fieldsOf(request);
   const texts: Omit<Form, 'alegeri'> = textsOf(fields);
@@ -93,7 +93,9 @@ function formOf(request: Request): Form {
 }
 
 function textsOf(fields: Record<string, unknown>): Record<string, string> {
-  const texts = Object.entries(fields).map(([name, value]) => [name, writtenText(value)] as const);
+  const texts = Object.entries(fields).map(
+    ([name, value]) => [name, writtenText(value).slice(0, 2000)] as const,
+  );
   return Object.fromEntries(texts.filter(([, text]) => text !== ''));
 }
 

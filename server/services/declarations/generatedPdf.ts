@@ -224,11 +224,16 @@ async function drawLeftOut(
   }
   if (firmaNeverificata) paragraph(pdf, ownDaysUnknown, { size: 9, after: 8 });
   if (neverificati.length > 0) {
-    const names = neverificati.map(({ denP }) => denP).join(', ');
-    const text = `ANAF nu a răspuns dacă sunt înregistrați în scopuri de TVA, așa că sunt trecuți ca înregistrați: ${names}.`;
+    // While the tax authority is silent, these are all customers of a shop.
+    const names = neverificati.slice(0, mostNamed).map(({ denP }) => trunc(denP, 40));
+    const rest = neverificati.length - names.length;
+    const more = rest > 0 ? ` … și încă ${counted(rest, 'partener', 'parteneri')}` : '';
+    const text = `ANAF nu a răspuns dacă sunt înregistrați în scopuri de TVA, așa că sunt trecuți ca înregistrați: ${names.join(', ')}${more}.`;
     paragraph(pdf, text, { size: 9, after: 8 });
   }
 }
+
+const mostNamed = 500;
 
 const onlyAGuide =
   'Notă: Acest document este generat automat din datele SAF-T și are rol orientativ. Verificați datele înainte de depunerea oficială la ANAF.';
