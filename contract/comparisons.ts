@@ -38,7 +38,10 @@ export interface ComparisonCheck {
   /** 2 for the base, 3 for the VAT. */
   coloana?: 2 | 3;
   surse_saft?: string | null;
-  /** A tax code whose row in the return is not certain: what stands under it may explain a difference. */
+  /**
+   * A tax code whose row in the return is not certain: what stands under it may explain a difference. Of very many, the last
+   * row has all others together, under "…".
+   */
   cod_taxa?: string;
   /** Why the comparison failed. */
   detalii?: string;

@@ -227,15 +227,25 @@ function checksOf(element: string, declared: Amounts, saft: SaftSide): Compariso
   });
 }
 
-/** What no row was asked for may explain a difference. */
+/** What no row was asked for may explain a difference. A file may make up a code for every line. */
 function withoutCertainRow(codes: TaxedCode[]): ComparisonCheck[] {
-  return codes.map(({ code, base, vat }) => {
-    const name = taxCodes.get(code)?.name ?? 'cod necunoscut';
-    const amount = tellsVatAlone(code) ? vat : base || vat;
-    const check = makeCheck(`Cod de taxă ${code} fără rând sigur în decont — ${name}`, 0, amount);
+  const amountOf = ({ code, base, vat }: TaxedCode) => (tellsVatAlone(code) ? vat : base || vat);
+  const checkOf = (name: string, amount: number, code: string): ComparisonCheck => {
+    const check = makeCheck(name, 0, amount);
     return { ...check, valoare_declaratie: null, diferenta: null, status: 'info', cod_taxa: code };
+  };
+  const checks = codes.slice(0, mostUncertain).map((one) => {
+    const name = taxCodes.get(one.code)?.name ?? 'cod necunoscut';
+    return checkOf(`Cod de taxă ${one.code} fără rând sigur în decont — ${name}`, amountOf(one), one.code);
   });
+  const rest = codes.slice(mostUncertain);
+  if (rest.length === 0) return checks;
+  const amount = rest.reduce((sum, one) => sum + amountOf(one), 0);
+  const name = `… și încă ${counted(rest.length, 'cod', 'coduri')} de taxă fără rând sigur în decont`;
+  return [...checks, checkOf(name, amount, '…')];
 }
+
+const mostUncertain = 50;
 
 type TaxedCode = Amounts & { code: string };
 
@@ -539,8 +549,8 @@ async function amountsWithoutInvoice(books: Books, codes: string[], months: Mont
   const [apart, besideInvoices] = [new Map<string, Amounts>(), new Map<string, Amounts>()];
   if (codes.length === 0) return { apart, besideInvoices };
   const { groups, groupOf, postsInvoice } = await books.postedInvoices();
-  // There may be millions, so they are known by numbers.
   const places = new Map(codes.map((code, place) => [code, place]));
+  // There may be millions, so they are known by numbers.
   const keyOf = (group: number, code: string) => group * codes.length + (places.get(code) ?? -1);
   const posted = new Map<number, PostedSum>();
   for await (const sums of entriesUnder(books, codes, months)) {

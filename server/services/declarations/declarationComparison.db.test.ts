@@ -517,6 +517,25 @@ test('beside purchases on cash VAT, credit notes lessen the others, and settling
   ]);
 });
 
+test('of codes that a file made up, fifty are named and the others counted', async () => {
+  const file = emptyBooks();
+  const lines = Array.from({ length: 60 }, (_none, place) => ({
+    account_id: '704',
+    amount: 10,
+    tax_amount: 0,
+    tax_code: String(399_900 + place),
+  }));
+  file.sale({ customer: 'Ana SRL', lines });
+  const { comparatii } = await compare(returnOf({ 9: [0, 0] }, 3), file);
+  const uncertain = comparatii.filter(({ cod_taxa }) => cod_taxa);
+  expect(uncertain).toHaveLength(51);
+  expect(uncertain.at(-1)).toMatchObject({
+    verificare: '… și încă 10 coduri de taxă fără rând sigur în decont',
+    valoare_saft: 100,
+    status: 'info',
+  });
+});
+
 test('a reversed sale reduces its row, and a code without a certain row is named', async () => {
   const file = emptyBooks();
   const lines = (amount: number, tax_code: string, mark?: string) => [

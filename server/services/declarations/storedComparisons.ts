@@ -9,14 +9,14 @@ import type {
 } from '../../../contract/comparisons.ts';
 import { wasRead, type DeclarationImport } from '../../../contract/declarations.ts';
 import { Replaced } from '../../base/documents/source.ts';
-import { singleRuns } from '../../base/work/singleRuns.ts';
+import { singleRuns, turnsOfEach } from '../../base/work/singleRuns.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
 import { d300Rows } from '../../data/d300Rows.ts';
 import { vatRates } from '../../data/legalLimits.ts';
 import { taxCodes } from '../../data/taxCodes.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { givingWay } from '../../utils/eventLoop.ts';
+import { givingWay, turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
@@ -33,6 +33,7 @@ import {
   isOnCashVat,
   type Comparison,
 } from './declarationComparison.ts';
+import type { OperationRow } from './declarationParser.ts';
 import { keepOperations, keptOperations, uploadedOperations, type Operations } from './declaredOperations.ts';
 import { operationsOfRow } from './partnerBreakdown.ts';
 import { findDeclaration } from './uploadedDeclarations.ts';
@@ -109,14 +110,13 @@ export async function renewComparisons(): Promise<void> {
 }
 
 async function renewComparison(id: number): Promise<void> {
-  const db = getDatabase();
-  const row = await db.get<ComparisonRow>('SELECT * FROM declaration_comparisons WHERE id = ?', [id]);
+  const row = await rowWith(id);
   if (!row || row.import_id === null || !hasSucceeded(row)) return;
   const again = await comparedAgain(row, row.import_id);
   if (!again || again.result.error) return;
   const found = storedOutcome(again.result);
   const columns = Object.keys(found).map((column) => `${column} = ?`);
-  await db.runTransaction(async (statements) => {
+  await getDatabase().runTransaction(async (statements) => {
     const { changes } = await statements.run(
       `UPDATE declaration_comparisons SET ${columns.join(', ')} WHERE id = ?`,
       [...Object.values(found), id],
@@ -128,11 +128,10 @@ async function renewComparison(id: number): Promise<void> {
 
 /** What is of an earlier audit file stays only until its declaration is compared with this one. */
 async function removeSuperseded(importId: number, newest: number): Promise<void> {
-  const rows = await rowsOf(importId);
-  const stored = rows.find(({ id }) => id === newest);
-  for (const row of rows) {
-    if (row.of_earlier_file && stored && declarationOf(row) === declarationOf(stored))
-      await deleteRow(row.id);
+  const stored = await rowWith(newest);
+  if (!stored) return;
+  for await (const row of rowsOf(importId)) {
+    if (row.of_earlier_file && declarationOf(row) === declarationOf(stored)) await deleteRow(row.id);
   }
 }
 
@@ -140,8 +139,9 @@ async function removeSuperseded(importId: number, newest: number): Promise<void>
 export async function comparisonsOf(importId: number): Promise<ComparisonSummary[]> {
   const summaries: ComparisonSummary[] = [];
   const seen = new Set<string>();
-  for (const row of await rowsOf(importId)) {
-    const [summary, notices] = [summaryOfRow(row), await noticesOf(row)];
+  const sumsOf = keptSums();
+  for await (const row of rowsOf(importId)) {
+    const [summary, notices] = [summaryOfRow(row), await noticesOf(row, sumsOf)];
     const is_current = !summary._error && !notices.foreign && !seen.has(declarationOf(row));
     if (!summary._error) seen.add(declarationOf(row));
     summaries.push({ ...summary, ...notices, is_current });
@@ -149,11 +149,21 @@ export async function comparisonsOf(importId: number): Promise<ComparisonSummary
   return summaries;
 }
 
-async function rowsOf(importId: number): Promise<ComparisonRow[]> {
-  return getDatabase().all<ComparisonRow>(
-    'SELECT * FROM declaration_comparisons WHERE import_id = ? ORDER BY created_at DESC, id DESC',
+/** One by one: an import may have hundreds, each with a long return. */
+async function* rowsOf(importId: number): AsyncGenerator<ComparisonRow> {
+  const ids = await getDatabase().all<{ id: number }>(
+    'SELECT id FROM declaration_comparisons WHERE import_id = ? ORDER BY created_at DESC, id DESC',
     [importId],
   );
+  for (const { id } of ids) {
+    const row = await rowWith(id);
+    if (row) yield row;
+    await turnOfEventLoop();
+  }
+}
+
+async function rowWith(id: number): Promise<ComparisonRow | null> {
+  return getDatabase().get<ComparisonRow>('SELECT * FROM declaration_comparisons WHERE id = ?', [id]);
 }
 
 /** The same for every comparison of one declaration, whatever was corrected in it. */
@@ -163,12 +173,17 @@ function declarationOf(row: ComparisonRow): string {
 }
 
 /** What the comparisons say is wrong stands with the import, for its lists; nothing where none has succeeded. */
-export async function countErrors(importId: number): Promise<void> {
-  const made = (await comparisonsOf(importId)).filter(({ _error }) => !_error);
-  const current = made.filter(({ is_current }) => is_current);
-  const errors = made.length > 0 ? sumOf(current, 'error_count') : null;
-  await getDatabase().run('UPDATE imports SET comparison_errors = ? WHERE id = ?', [errors, importId]);
+export function countErrors(importId: number): Promise<void> {
+  return ofEach(importId, async () => {
+    const made = (await comparisonsOf(importId)).filter(({ _error }) => !_error);
+    const current = made.filter(({ is_current }) => is_current);
+    const errors = made.length > 0 ? sumOf(current, 'error_count') : null;
+    await getDatabase().run('UPDATE imports SET comparison_errors = ? WHERE id = ?', [errors, importId]);
+  });
 }
+
+/** Of two comparisons made at once, the second to count must see both. */
+const ofEach = turnsOfEach();
 
 /**
  * Whoever corrects his audit file sends it again: what the older import was compared with is compared with the new one,
@@ -176,14 +191,19 @@ export async function countErrors(importId: number): Promise<void> {
  */
 export async function compareWithSuccessor(older: number, importId: number): Promise<number[]> {
   // What came with the new file has been compared already.
-  const seen = new Set((await rowsOf(importId)).filter(hasSucceeded).map(declarationOf));
-  const rows = await rowsOf(older);
-  const latest = [...rows.filter(hasSucceeded), ...rows.filter((row) => !hasSucceeded(row))].filter((row) => {
-    const declaration = declarationOf(row);
-    return !seen.has(declaration) && seen.add(declaration);
-  });
+  const seen = new Set<string>();
+  for await (const row of rowsOf(importId)) if (hasSucceeded(row)) seen.add(declarationOf(row));
+  const [made, failed] = [new Map<number, string>(), new Map<number, string>()];
+  for await (const row of rowsOf(older)) {
+    (hasSucceeded(row) ? made : failed).set(row.id, declarationOf(row));
+  }
+  const latest = [...made, ...failed].filter(
+    ([, declaration]) => !seen.has(declaration) && seen.add(declaration),
+  );
   const kept: number[] = [];
-  for (const row of latest.reverse()) {
+  for (const [id] of latest.reverse()) {
+    const row = await rowWith(id);
+    if (!row) continue;
     const replacement = await replacementOf(row);
     const again = replacement
       ? {
@@ -263,11 +283,11 @@ function summaryOfRow(row: ComparisonRow): Omit<ComparisonSummary, keyof Compari
   };
 }
 
-async function noticesOf(row: ComparisonRow): Promise<ComparisonNotices> {
+async function noticesOf(row: ComparisonRow, sumsOf?: SumsOf): Promise<ComparisonNotices> {
   const file = row.import_id === null ? null : await findImport(row.import_id);
   return {
     foreign: file && foreignTo(file, row.declaration_type, headerOf(row)),
-    is_replaced: (await replacementOf(row)) !== null,
+    is_replaced: (await replacementOf(row, sumsOf)) !== null,
     of_earlier_file: Boolean(row.of_earlier_file),
   };
 }
@@ -291,22 +311,19 @@ async function uploadOf(row: ComparisonRow): Promise<DeclarationImport | null> {
  * The upload that took the place of the compared declaration: it came later, and its sums are others. What is of an
  * earlier audit file can be compared anew with any.
  */
-export async function replacementOf(row: ComparisonRow): Promise<DeclarationImport | null> {
+export async function replacementOf(row: ComparisonRow, sumsOf?: SumsOf): Promise<DeclarationImport | null> {
   const upload = await uploadOf(row);
   if (!upload || row.of_earlier_file) return upload;
   if (Date.parse(upload.data_import) < Date.parse(isoFromDatabase(row.created_at))) return null;
-  return (await hasSumsOf(row, upload)) ? null : upload;
+  return (await hasSumsOf(row, upload, sumsOf)) ? null : upload;
 }
 
 async function hasSumsOf(
   { declaration_type, results }: ComparisonRow,
   upload: DeclarationImport,
+  sumsOf = keptSums(),
 ): Promise<boolean> {
-  const sums = await getDatabase().all<{ tip: string; cota: number; baza: number; tva: number }>(
-    `SELECT tip, COALESCE(cota, 0) AS cota, SUM(baza) AS baza, SUM(tva) AS tva FROM d394_operatiuni
-     WHERE import_id = ? GROUP BY tip, cota`,
-    [upload.id],
-  );
+  const sums = await sumsOf(upload.id);
   return readChecks(results).every((check) => {
     const operations = operationsOfRow(declaration_type, check);
     if (!operations || check.valoare_declaratie === null) return true;
@@ -318,6 +335,25 @@ async function hasSumsOf(
     return gradeOf(round2(total - check.valoare_declaratie)) === 'ok';
   });
 }
+
+/** What an upload's operations come to. Many comparisons of a list may be of the same, which are added up once. */
+function keptSums() {
+  type Sum = Pick<OperationRow, 'tip' | 'cota' | 'baza' | 'tva'>;
+  const known = new Map<number, Sum[]>();
+  return async (declarationId: number): Promise<Sum[]> => {
+    const found =
+      known.get(declarationId) ??
+      (await getDatabase().all<Sum>(
+        `SELECT tip, COALESCE(cota, 0) AS cota, SUM(baza) AS baza, SUM(tva) AS tva FROM d394_operatiuni
+         WHERE import_id = ? GROUP BY tip, cota`,
+        [declarationId],
+      ));
+    known.set(declarationId, found);
+    return found;
+  };
+}
+
+type SumsOf = ReturnType<typeof keptSums>;
 
 /** Compares the declaration that has replaced the old one; null where none has. Who asks twice gets one comparison. */
 export function compareReplacement({ id: old, user_id: userId }: ComparisonRow): Promise<number | null> {
