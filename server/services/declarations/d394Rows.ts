@@ -7,6 +7,7 @@ import { askingAhead } from '../../base/work/places.ts';
 import { getDatabase } from '../../config/database.ts';
 import { foreignVatCodes, isFromAbroad, isSoldToUnion, isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { romanianDate } from '../../utils/clock.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
 import { inTurns, sortedInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
@@ -67,7 +68,7 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
       known.parts.push(...row.parts);
     } else rows.set(row.key, row);
   });
-  for (const sentence of await withoutRate(books, trade)) piedici.add(sentence);
+  for (const sentence of await withoutRate(trade)) piedici.add(sentence);
   const all = [...rows.values()];
   return {
     operations: [
@@ -78,8 +79,8 @@ export async function rowsOfForm(books: Books, wanted: Wanted): Promise<D394Rows
       Array.from(leftOut, leftOutOf).filter(({ baza }) => baza !== 0),
       byName,
     ),
-    posibilImport: Array.from(groupedBy([...imported], keyOfImport), leftOutOf).sort(byName),
-    neverificati: standing.silent.sort(byName),
+    posibilImport: await sortedInTurns(Array.from(groupedBy([...imported], keyOfImport), leftOutOf), byName),
+    neverificati: await sortedInTurns(standing.silent, byName),
     piedici: piedici.size > 0 ? [...piedici, mendPartners] : [],
   };
 }
@@ -344,21 +345,27 @@ async function importedGoods(books: Books, trade: Traded[]): Promise<ReadonlySet
 const keyOfImport = ({ who }: Traded) => `purchase import? ${who.id}`;
 
 /** Invoices that have VAT without a code, at no rate that there is: a sentence for each. */
-async function withoutRate(books: Books, trade: Traded[]): Promise<string[]> {
+async function withoutRate(trade: Traded[]): Promise<string[]> {
+  const found = trade.filter(({ code, isDomestic }) => code === unknownRate && isDomestic);
   const sentences: string[] = [];
-  for (const { kind, who, code, invoices, isDomestic } of trade) {
-    if (code !== unknownRate || !isDomestic) continue;
-    for (const ids of slicesOf([...invoices], 500)) {
-      const rows = await getDatabase().all<{ number: string }>(
-        `SELECT invoice_no AS number FROM ${invoiceTables[kind].invoices} WHERE id IN (${placeholders(ids)}) ORDER BY id`,
+  for (const kind of ['purchase', 'sales'] as const) {
+    const nameOf = new Map<number, string>();
+    for (const one of found) {
+      if (one.kind === kind) for (const invoice of one.invoices) nameOf.set(invoice, one.who.name);
+    }
+    for (const ids of slicesOf([...nameOf.keys()], 500)) {
+      const rows = await getDatabase().all<{ id: number; number: string }>(
+        `SELECT id, invoice_no AS number FROM ${invoiceTables[kind].invoices} WHERE id IN (${placeholders(ids)})`,
         ids,
       );
-      const partner = `${kind === 'sales' ? 'către' : 'de la'} „${who.name}”`;
-      for (const { number } of rows) {
+      const numbers = new Map(rows.map(({ id, number }) => [id, number]));
+      for (const id of ids) {
+        const partner = `${kind === 'sales' ? 'către' : 'de la'} „${nameOf.get(id)}”`;
         sentences.push(
-          `Factura „${decodeXmlReferences(number)}” ${partner} are TVA fără cod de taxă, la nicio cotă cunoscută.`,
+          `Factura „${decodeXmlReferences(numbers.get(id) ?? '')}” ${partner} are TVA fără cod de taxă, la nicio cotă cunoscută.`,
         );
       }
+      await turnOfEventLoop();
     }
   }
   return sentences;
