@@ -294,11 +294,11 @@ interface Due {
 async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | null): Promise<TaxedAmounts> {
   const amounts = new Map<string, Amounts>();
   const add: Add = (code, sum) => addTo(amounts, code, sum);
-  const [sales, purchases, journal, texts, rateOf] = await Promise.all([
+  const [sales, purchases, journal, ofCashVat, rateOf] = await Promise.all([
     sumsByCode(books, 'sales', months),
     sumsByCode(books, 'purchase', months),
     journalSums(books, months),
-    textsOfCodes(books),
+    codesOfCashVat(books),
     ratesOfCodes(books),
   ]);
   for (const sum of [...sales, ...purchases]) add(sum.code, sum);
@@ -325,7 +325,8 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
     withoutInvoice: () => (leftOut ??= amountsWithoutInvoice(books, invoiced, months)),
     isCashVat: (code) =>
       (onCashVat && /^3[0-79]11/.test(code)) ||
-      /la\s+incasare/.test(plainText(`${nameOf(code)} ${texts.get(code) ?? ''}`)),
+      ofCashVat.has(code) ||
+      namesCashVat(taxCodes.get(code)?.name ?? ''),
     async closestPeriod(codes, account, vat) {
       const periods = new Map<number, number>();
       for (const line of await (debited ??= debitedVat(books, months))) {
@@ -340,10 +341,6 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
       return { period: closest[0], vat: closest[1], base: closest[1] / (rate / 100) };
     },
   };
-}
-
-function nameOf(code: string): string {
-  return taxCodes.get(code)?.name ?? '';
 }
 
 type Add = (code: string, amounts: Amounts) => void;
@@ -659,16 +656,18 @@ async function debitedVat(books: Books, months: Months | null): Promise<DebitedV
   return [...debited.values()];
 }
 
-/** What the file says of its codes; it may list one several times. */
-async function textsOfCodes(books: Books): Promise<Map<string, string>> {
-  const texts = new Map<string, string>();
+/** Those that the file itself says are of cash VAT; it may list one thousands of times. */
+async function codesOfCashVat(books: Books): Promise<ReadonlySet<string>> {
+  const codes = new Set<string>();
   for await (const rows of books.slices<{ code: string; type: string | null; name: string | null }>({
     select: 'tax_code AS code, description AS type, tax_code_description AS name',
     from: 'tax_table',
   })) {
     for (const { code, type, name } of rows) {
-      texts.set(code, `${texts.get(code) ?? ''} ${type ?? ''} ${name ?? ''}`);
+      if (namesCashVat(`${type ?? ''} ${name ?? ''}`)) codes.add(code);
     }
   }
-  return texts;
+  return codes;
 }
+
+const namesCashVat = (text: string) => /la\s+incasare/.test(plainText(text));
