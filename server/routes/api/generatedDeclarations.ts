@@ -82,7 +82,7 @@ function ofDeclaredMonths<Reply>(
 
 type Form = D390FormData & D394FormData;
 
-/** What the declarant typed and chose; values of any other shape count as absent. No field takes as much as is kept of one. */
+/** What the declarant typed and chose; values of any other shape count as absent, and endless texts end. */
 function formOf(request: Request): Form {
   const fields = fieldsOf(request);
   const texts: Omit<Form, 'alegeri'> = textsOf(fields);
