@@ -20,3 +20,14 @@ export function addTo<T, Key>(groups: Map<Key, T[]>, key: Key, item: T): void {
   if (group) group.push(item);
   else groups.set(key, [item]);
 }
+
+/** The place of the first of rising amounts that is no smaller. */
+export function placeAmong(rising: ArrayLike<number>, amount: number): number {
+  let [low, high] = [0, rising.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if ((rising[middle] ?? 0) < amount) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}

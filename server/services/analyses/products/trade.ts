@@ -1,5 +1,6 @@
 import { isTaxedHere, taxCodes } from '../../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { placeAmong } from '../../../utils/lists.ts';
 import { round2 } from '../../../utils/money.ts';
 import { valueAt } from './columns.ts';
 import {
@@ -399,13 +400,8 @@ function rowEndsOf({ rows: { values } }: SideSums): () => Int32Array {
 
 /** In a list in order. */
 export function placeOf(list: ArrayLike<number>, value: number): number | null {
-  let [low, high] = [0, list.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if ((list[middle] ?? 0) < value) low = middle + 1;
-    else high = middle;
-  }
-  return list[low] === value ? low : null;
+  const place = placeAmong(list, value);
+  return list[place] === value ? place : null;
 }
 
 function kindOf(taxCode: string, month: number): Kind {

@@ -1,4 +1,5 @@
 import { CASH_VAT_CODES, isTaxedHere } from '../../../data/taxCodes.ts';
+import { placeAmong } from '../../../utils/lists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { prefixCondition, type Books } from '../../books/index.ts';
 import { findImport } from '../../books/views/record.ts';
@@ -6,7 +7,7 @@ import { companyCodes } from '../bookedPartners.ts';
 import { ownSheet } from '../firmOnForm.ts';
 import type { DueVat } from './dueVat.ts';
 import type { MovedVat } from './movedVat.ts';
-import { fiveYearsBefore, placeAmong, ratesPaidOn } from './paidPrices.ts';
+import { fiveYearsBefore, ratesPaidOn } from './paidPrices.ts';
 import { registrationsOn } from '../registeredPartners.ts';
 import { invoicesOfPartners } from './partnerInvoices.ts';
 

@@ -51,17 +51,6 @@ function combinations(rates: readonly number[], length: number): number[][] {
   return all;
 }
 
-/** The place of the first of rising amounts that is no smaller. */
-export function placeAmong(rising: ArrayLike<number>, amount: number): number {
-  let [low, high] = [0, rising.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if ((rising[middle] ?? 0) < amount) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
-
 interface Part {
   rate: number;
   /** Of the VAT. */

@@ -1,9 +1,9 @@
-import { addTo, groupedBy } from '../../../utils/lists.ts';
+import { addTo, groupedBy, placeAmong } from '../../../utils/lists.ts';
 import { inTurns } from '../../../utils/longLists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import type { MovedVat, Payment } from './movedVat.ts';
 import type { PaidInvoices } from './paidInvoices.ts';
-import { placeAmong, ratesTogether } from './paidPrices.ts';
+import { ratesTogether } from './paidPrices.ts';
 
 /** Who charged VAT that names nobody, where one entry pays several: a bank's whole statement may be one. */
 
