@@ -873,6 +873,11 @@ describe('a sound case is no finding, its wrong twin is one', () => {
           [debit('628', 100), debit('4426', 19), credit('401', 119)],
           [debit('4427', 19), credit('4426', 19)],
         ],
+        [
+          'its customer pays at the till, whose money goes to the bank',
+          [debit('5311', 119), credit('4111', 119)],
+          [debit('5121', 119), credit('5311', 119)],
+        ],
       ] as const
     ).map(([what, ...notes]) => ({
       rule: 'TVA-002',

@@ -365,15 +365,20 @@ async function linesByGroup(
   const found = new Map<number, GroupLines>();
   const places = new Map<string, AmountsLeft>();
   for (const part of slicesOf(entries, 500)) {
-    const lines = await db.all<{ entry: number; account: string; customer: string | null; credited: number }>(
+    const lines = await db.all<PostedLine>(
       `SELECT tranzactie_id AS entry, account_id AS account, customer_id AS customer,
          credit_amount - debit_amount AS credited
        FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(part)}) AND (${collected} OR ${deferred}
-         OR ${customers} AND credit_amount > debit_amount OR ${money} AND debit_amount > credit_amount)`,
+         OR ${customers} AND credit_amount > debit_amount OR ${money})
+       ORDER BY id`,
       part,
     );
-    for (const { entry, account, customer, credited } of lines) {
+    for (const [i, line] of lines.entries()) {
+      const { entry, account, customer, credited } = line;
+      const isMoney = account.startsWith('5');
+      if (isMoney && (credited > 0 || [lines[i - 1], lines[i + 1]].some((next) => isMoved(line, next))))
+        continue;
       const group = groupOf(entry);
       const ofGroup = found.get(group) ?? new GroupLines();
       found.set(group, ofGroup);
@@ -392,6 +397,20 @@ async function linesByGroup(
   }
   return found;
 }
+
+interface PostedLine {
+  entry: number;
+  account: string;
+  customer: string | null;
+  credited: number;
+}
+
+/** Whether money goes from one account to another, as from the till to the bank: no customer pays with it. */
+const isMoved = (to: PostedLine, from?: PostedLine) =>
+  from?.entry === to.entry &&
+  from.account.startsWith('5') &&
+  from.account !== to.account &&
+  round2(from.credited + to.credited) === 0;
 
 const customers = prefixCondition('account_id', ['411', '461']);
 const money = prefixCondition('account_id', ['5']);
