@@ -127,6 +127,20 @@ test.each<[string, string[], string[][]]>([
     [['1: 10'], ['1: -9'], ['1: 7', '1: -5', '1: -2'], ['1: 4', '1: -4']],
   ],
   [
+    'invoices to one customer under the id of their day are told apart by their descriptions',
+    [
+      ...['B7 ex1: 4111@ana=9', 'B7 ex1: 707=-9', 'B7 ex1: 4111@ana=2', 'B7 ex1: 4427=-2'],
+      ...['B7 ex2: 4111@ana=5', 'B7 ex2: 707=-5', 'B7 ex2: 4111@ana=1', 'B7 ex2: 4427=-1'],
+      ...['1 rent: 3 -3', '2 fuel: 4 -4'],
+    ],
+    [
+      ['B7 ex1: 4111@ana=9', 'B7 ex1: 707=-9', 'B7 ex1: 4111@ana=2', 'B7 ex1: 4427=-2'],
+      ['B7 ex2: 4111@ana=5', 'B7 ex2: 707=-5', 'B7 ex2: 4111@ana=1', 'B7 ex2: 4427=-1'],
+      ['1 rent: 3 -3'],
+      ['2 fuel: 4 -4'],
+    ],
+  ],
+  [
     'off the balance sheet there is no other side',
     ['1 in: 8033=10', '1 out: 8033=-10'],
     [['1 in: 8033=10'], ['1 out: 8033=-10']],

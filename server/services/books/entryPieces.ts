@@ -208,13 +208,19 @@ function readAsOne(parts: Piece[][]): boolean {
       .flatMap(partnersOwed)
       .filter((code) => !isNothing(code)),
   );
-  if (partners.size !== 1) return false;
+  if (partners.size !== 1 || describeNotes(parts)) return false;
   const accounts = parts.map((pieces) => pieces.flatMap(({ lines }) => lines.map(({ account }) => account)));
   const has = (kind: RegExp) => (those: string[]) => those.some((account) => kind.test(account));
   const [first = [], ...later] = accounts;
   // Differences of exchange belong to the payment before them.
   const movesAgain = has(/^5/)(first) && later.some((those) => has(/^5/)(those) && !has(/^[67]65/)(those));
   return !movesAgain && !accounts.some(has(/^121/));
+}
+
+/** Two descriptions that go over several parts each are those of two notes: a shop's invoices of a day may name one customer. */
+function describeNotes(parts: Piece[][]): boolean {
+  const texts = parts.map(textOf);
+  return new Set(texts.filter((text, i) => text !== null && text === texts[i + 1])).size > 1;
 }
 
 /** Suppliers on 40 and customers on 41. */
