@@ -156,6 +156,7 @@ test.each([
   { what: 'what a bank took in and its fee', areOne: false, lines: '5121=9 4111@ana=-9 627=1 5121=-1' },
   { what: 'sales to two customers', areOne: false, lines: '4111@ana=9 707=-9 4111@dan=6 707=-6' },
   { what: 'notes without a partner', areOne: false, lines: '6811=9 2813=-9 641=6 421=-6' },
+  { what: 'a purchase and the wages', areOne: false, lines: '604=9 401@ana=-9 641=6 421=-6' },
   { what: 'a discount and the closing', areOne: false, lines: '401@ana=9 609=-9 609=9 121=-9' },
 ])('$what: one entry under the id that is alone on its day: $areOne', ({ lines, areOne }) => {
   const pieces = lines.split(' ').map((line, i) => `B7 posting${i >> 1}: ${line}`);

@@ -200,7 +200,7 @@ const hasOwnId = (pieces: Piece[]) =>
 
 const isNothing = (code: string) => /^0*$/.test(code);
 
-/** They name one partner. A day's notes may do so, too: there months are closed, or money moves time and again. */
+/** They name one partner. A day's notes may do so, too: there money moves time and again, or something is posted that no partner has. */
 function readAsOne(parts: Piece[][]): boolean {
   const partners = new Set(
     parts
@@ -214,8 +214,11 @@ function readAsOne(parts: Piece[][]): boolean {
   const [first = [], ...later] = accounts;
   // Differences of exchange belong to the payment before them.
   const movesAgain = has(/^5/)(first) && later.some((those) => has(/^5/)(those) && !has(/^[67]65/)(those));
-  return !movesAgain && !accounts.some(has(/^121/));
+  return !movesAgain && !accounts.some(has(ofOwnNotes));
 }
+
+/** The month's closing, depreciation and wages. */
+const ofOwnNotes = /^(121|28|42|43|444)/;
 
 /** Two descriptions that go over several parts each are those of two notes: a shop's invoices of a day may name one customer. */
 function describeNotes(parts: Piece[][]): boolean {
