@@ -49,7 +49,10 @@ export function isOwn(error: unknown): boolean {
 const databaseAway = 'Baza de date nu răspunde. Încercați din nou în câteva minute.';
 const serviceAway = 'Un serviciu extern nu răspunde. Încercați din nou în câteva minute.';
 
+export const tooLittleMemory = 'Serverul nu are destulă memorie pentru fișier. Încercați din nou mai târziu.';
+
 const outOfOrder: [RegExp, string][] = [
+  [/^ENOMEM$/, tooLittleMemory],
   [
     /^(ENOSPC|EDQUOT|SQLITE_FULL|ER_DISK_FULL|ER_RECORD_FILE_FULL)$/,
     'Nu mai este loc pe discul pe care lucrează Corvanta.',

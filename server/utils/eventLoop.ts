@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
+import { endIfAsked, endingAlone } from './memory.ts';
 
 /**
  * Lets waiting requests run. On SQLite an awaited statement never does, so long work calls this
@@ -7,7 +8,11 @@ import { setTimeout as delay } from 'node:timers/promises';
  */
 export async function turnOfEventLoop(): Promise<void> {
   // A page gives one: imports take a slice in each, and it would wait for all of them.
-  if (pages.has(caller.getStore() ?? {})) return pageTurn();
+  await (pages.has(caller.getStore() ?? {}) ? pageTurn() : severalTurns());
+  endIfAsked();
+}
+
+async function severalTurns(): Promise<void> {
   for (let turn = 0; turn < 8; turn += 1) await nextTurn();
   if (!longWork.getStore()) return;
   // Pages come first, each of them in several steps; and still the work gets on, however many there are.
@@ -27,10 +32,10 @@ let latestTurn = Promise.resolve();
  * For imports, checks, jobs, analyses and documents: at every turn of the event loop they wait a little for the
  * pages that somebody has asked for. The request that asked for the work itself is none of these any more.
  */
-export function givingWay<T>(work: () => T): T {
+export function givingWay<T>(work: () => Promise<T>): Promise<T> {
   const request = caller.getStore();
   if (request) isNoPage(request);
-  return longWork.run(true, work);
+  return longWork.run(true, () => endingAlone(work));
 }
 
 /** One new connection is taken in each turn: behind a hundred others a page would wait for as many slices. */
@@ -44,8 +49,8 @@ async function othersCome(): Promise<void> {
 let arrived = 0;
 
 /** For what somebody waits for, but nobody else should: between its parts all come in who are at the door. */
-export function lettingOthersCome<T>(work: () => T): T {
-  return analyses.run(true, work);
+export function lettingOthersCome<T>(work: () => Promise<T>): Promise<T> {
+  return analyses.run(true, () => endingAlone(work));
 }
 
 /** From here on somebody waits for the answer to this request. */

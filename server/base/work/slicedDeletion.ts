@@ -1,5 +1,6 @@
 import { getDatabase, type Value } from '../../config/database.ts';
 import { givingWay, turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { neverEnding } from '../../utils/memory.ts';
 
 /** Deletes the rows whose column holds the id, and lets other requests in after every slice. */
 export function deleteInSlices(
@@ -9,7 +10,7 @@ export function deleteInSlices(
   condition = '1 = 1',
   values: Value[] = [],
 ): Promise<void> {
-  return givingWay(() => deleteSlices(table, column, id, condition, values));
+  return neverEnding(() => givingWay(() => deleteSlices(table, column, id, condition, values)));
 }
 
 async function deleteSlices(
