@@ -93,6 +93,15 @@ it('draws 5,000 letters of a text', async () => {
   expect(pages.flat().join('').replace(/[^W…]/g, '')).toBe(`${'W'.repeat(4999)}…`);
 });
 
+it.each([
+  ['all notes that an invoice may have', 20, 300, 6000],
+  ['the start of an endless note', 1, 1_000_000, 10_000],
+])('draws %s', async (_what, count, length, letters) => {
+  const notes = `<cbc:Note>${'W'.repeat(length)}</cbc:Note>`.repeat(count);
+  const pages = await drawn(eInvoiceXml({}).replace('<cbc:InvoiceTypeCode>', `${notes}$&`), '');
+  expect(pages.flat().join('').match(/[W…]/g)).toHaveLength(letters);
+});
+
 it('writes the lines of a long invoice as the document gets to them, and lets others have their turn', async () => {
   const invoice = await parseUblInvoiceFull(eInvoiceFile('discounts'));
   const [line] = invoice?.linii ?? [];

@@ -88,12 +88,15 @@ export async function generateInvoicePdf(
   drawParties(pdf, invoice);
   await drawLines(pdf, invoice);
   drawTotals(pdf, invoice);
-  if (invoice.note) {
+  if (content.note) {
     pdf.doc.y += 12;
-    paragraph(pdf, `Note: ${trunc(invoice.note, 600)}`, { ...muted, face: 'Italic', size: 8 });
+    paragraph(pdf, `Note: ${trunc(content.note, longestNotes)}`, { ...muted, face: 'Italic', size: 8 });
   }
   return pdf.doc;
 }
+
+/** The tax authority takes up to twenty notes of 300 letters each. */
+const longestNotes = 10_000;
 
 /** An invoice may hold texts of megabytes, and a long word is measured once for each line that it takes. */
 function shortened<Part extends object>(part: Part): Part {
