@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../../server/config/database.ts';
 import {
@@ -56,7 +58,8 @@ test('from a result down to the journal lines behind it', async () => {
     title: string,
     details: string,
     subject?: ResultSubject,
-  ) => addResult(results, 'Jurnal', title, code, status, details, 100, 90, 'Legea 82/1991', subject);
+  ) =>
+    addResult(results, 'Jurnal', title, code, status, details, 987_654_321.09, 90, 'Legea 82/1991', subject);
   add('JRN-001', 'eroare', 'Debit ≠ Credit', 'Hârtie &amp; toner', {
     kind: 'transaction',
     code: entry,
@@ -105,6 +108,7 @@ test('from a result down to the journal lines behind it', async () => {
   await dialog.getByText('Hârtie & toner').waitFor();
   await page.keyboard.press('Escape');
   await lookAt(page, 'verificari');
+  expect(await heightOfAmount(page, '987.654.321,09')).toBeLessThan(20);
   // On a laptop they begin in the upper third.
   const window = page.viewportSize() ?? expect.fail();
   await page.setViewportSize({ width: 1366, height: 768 });
@@ -161,6 +165,20 @@ test('from a result down to the journal lines behind it', async () => {
   });
   expect(faults).toEqual([]);
 });
+
+/** In letters as wide as Arial's, whichever this computer has. */
+async function heightOfAmount(page: Page, text: string): Promise<number> {
+  const face = new URL(import.meta.resolve('@expo-google-fonts/arimo/400Regular/Arimo_400Regular.ttf'));
+  await page.evaluate(`(async () => {
+    const bytes = Uint8Array.from(atob('${readFileSync(face, 'base64')}'), (sign) => sign.charCodeAt(0));
+    document.fonts.add(await new FontFace('Segoe UI', bytes).load());
+  })()`);
+  return page.evaluate<number>(`(() => {
+    const amount = document.createRange();
+    amount.selectNodeContents([...document.querySelectorAll('td')].find((cell) => cell.innerText === '${text}'));
+    return amount.getBoundingClientRect().height;
+  })()`);
+}
 
 test('from a result to the payment or partner that it speaks of, in the list of the documents', async () => {
   const results: VerificationResult[] = [];

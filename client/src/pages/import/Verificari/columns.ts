@@ -19,7 +19,7 @@ function amount(
   label: string,
   value: (line: TableLine) => number | null | undefined,
 ): Column<TableLine> {
-  return { key, label, value, kind: 'amount', width: '6.5rem' };
+  return { key, label, value, kind: 'amount', width: '7.25rem' };
 }
 
 /** That of e-invoices has a sign, which tells the side with more. */
