@@ -159,7 +159,7 @@ it('adds the partners of audit files and declarations', async () => {
   await declare('D390', '281397430', 70_000);
 
   const run = (changes: object) => ana('POST', '/auto-add', { ...usualAutoWatch, ...changes });
-  const notes = async () => (await watched()).map(({ cui, nota }) => [cui, nota]).sort();
+  const notes = async () => (await watched()).map(({ cui, nota }) => [cui, nota]);
   const none = { track_inactive: false, track_tva_incasare: false, track_high_risk: false };
   expect(await run({ source_saft: false, source_d394: false })).toMatchObject({ added: 0, scanned: 0 });
 
@@ -174,9 +174,10 @@ it('adds the partners of audit files and declarations', async () => {
   expect(await notes()).toEqual([[code(1003), '[Auto] D394 — 300 RON']]);
   expect(await watched()).toMatchObject([{ company_name: 'Fier & Țiglă' }]);
   expect(await run(none)).toMatchObject({ added: 2, scanned: 3 });
+  // The newest first, and of those the largest.
   expect(await notes()).toEqual([
-    [sound.code, '[Auto] SAF-T Furnizor — 11.000 RON'],
     [troubled.code, '[Auto] D394 — 12.501 RON'],
+    [sound.code, '[Auto] SAF-T Furnizor — 11.000 RON'],
     [code(1003), '[Auto] D394 — 300 RON'],
   ]);
   expect(await run({})).toEqual({

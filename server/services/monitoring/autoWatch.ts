@@ -84,10 +84,11 @@ export async function addPartnersOfFiles(
   }
 
   const counts = { added: 0, addedWithAlerts: 0, withAlerts: 0, leftOut: 0, unanswered: 0, judged: 0 };
-  const isFull = () => watched.size + counts.added >= mostWatched;
-  const register = registerOfNew();
+  const chosen: { partner: Parameters<typeof addPartner>[0]; hasAlert: boolean }[] = [];
+  const isFull = () => watched.size + chosen.length >= mostWatched;
   await asLongRun(async () => {
-    for (const slice of slicesOf(partners, 1000)) if (!isFull()) await add(slice);
+    for (const slice of slicesOf(partners, 1000)) if (!isFull()) await choose(slice);
+    await addChosen();
   });
 
   const { added, addedWithAlerts, withAlerts, leftOut, unanswered, judged } = counts;
@@ -105,7 +106,7 @@ export async function addPartnersOfFiles(
   const message = `Am scanat ${counted(scanned, 'partener', 'parteneri')} din importuri. ${counted(added, 'partener nou adăugat', 'parteneri noi adăugați')} la monitorizare${alerts}.${others}${silence}${rest}`;
   return { added, scanned, withAlerts, message };
 
-  async function add(those: FilePartner[]): Promise<void> {
+  async function choose(those: FilePartner[]): Promise<void> {
     const { entryOf, checkOf } = await standingsOf(
       those.map(({ cui }) => cui),
       'AutoAdd ANAF batch',
@@ -122,15 +123,23 @@ export async function addPartnersOfFiles(
         counts.leftOut += 1;
         continue;
       }
+      const nota = `[Auto] ${source} — ${lei.format(amount)} RON`;
+      chosen.push({ partner: { user_id: userId, cui, nota, ...flags, ...checkOf(cui) }, hasAlert });
+    }
+  }
+
+  /** The largest last: the watchlist begins with the newest. */
+  async function addChosen(): Promise<void> {
+    const register = registerOfNew();
+    for (const { partner, hasAlert } of chosen.reverse()) {
       try {
-        const nota = `[Auto] ${source} — ${lei.format(amount)} RON`;
-        const added = await addPartner({ user_id: userId, cui, nota, ...flags, ...checkOf(cui) }, register);
+        const added = await addPartner(partner, register);
         await turnOfEventLoop();
         if (added === null) continue;
         counts.added += 1;
         if (hasAlert) counts.addedWithAlerts += 1;
       } catch (error) {
-        console.error('[AutoAdd]', cui, messageOf(error));
+        console.error('[AutoAdd]', partner.cui, messageOf(error));
       }
     }
   }
