@@ -107,6 +107,18 @@ test('when somebody else signs in in another window, no page goes on under the o
   await page.getByText('te-ai deconectat în altă fereastră').waitFor();
 });
 
+test('a window that was open before somebody signed in in another one shows their pages, too', async () => {
+  const { userId, token } = await person(base);
+  const { page, context } = await visit();
+  await page.goto(`${app}/login`);
+  const other = await context.newPage();
+  await other.goto(`${base}/`);
+  const stored = JSON.stringify({ token, user: JSON.stringify(await readSafeUser(userId)) });
+  await other.evaluate(`Object.assign(localStorage, ${stored})`);
+  await page.getByRole('link', { name: 'Înregistrare' }).click();
+  await page.getByRole('button', { name: 'Deconectare' }).waitFor();
+});
+
 test('after both steps of the sign-in a visitor is on the page that was asked for', async () => {
   const email = 'dan@exemplu.ro';
   const { token } = await openAccount(email);

@@ -98,6 +98,11 @@ export const authStore = defineStore('auth', {
       await this.fetchUser();
     },
 
+    /** Somebody may have signed in in another window since this one was opened. */
+    joinSignIn(): void {
+      if (!this.token) this.$patch({ user: storedUser(), token: storedToken() });
+    },
+
     logout(): void {
       this.user = null;
       this.token = null;
