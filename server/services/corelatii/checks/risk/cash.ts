@@ -274,8 +274,8 @@ const doubts = [
   ],
 ] as const satisfies [keyof CashReceipts, (sum: number, receipts: CashReceipts) => string][];
 
-/** Markets whose very name says how they sell. */
-const cashAndCarry = /\bcash\s*(&|\+|and|n|și|si)?\s*-?\s*carry\b|\bC\s*&\s*C\b/i;
+/** Markets whose very name says how they sell. A name may be full of blanks: no two `\s*` follow each other. */
+const cashAndCarry = /\bcash\s*(?:(?:&|\+|and|n|și|si)\s*)?(?:-\s*)?carry\b|\bC\s*&\s*C\b/i;
 
 const directions = [
   {

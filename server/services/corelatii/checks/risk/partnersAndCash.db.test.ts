@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { addDays } from '../../../../../contract/calendar.ts';
 import {
   credit,
   debit,
@@ -204,6 +205,18 @@ describe('the cash desk', () => {
         5000.01,
       ],
     ]);
+  });
+
+  test('the blanks of a name are searched once, not over and over', async () => {
+    const file = emptyBooks();
+    const name = `Cash${' '.repeat(490)}Nord`;
+    for (let i = 0; i < 1000; i += 1) {
+      file.pay({ supplier: name, amount: 10, from: '5311', transaction_date: addDays('2020-01-01', i) });
+    }
+    const run = startRun((await importFixture(getDatabase(), file)).importId, 0.01);
+    const start = performance.now();
+    await verifyPlatiCashPesteLimit(run);
+    expect(performance.now() - start).toBeLessThan(5000);
   });
 
   test('cash with a company counts whatever it was for, in whatever currency, and through whom', async () => {
