@@ -13,6 +13,7 @@ import {
   placeholders,
   reportEach,
   rulesOf,
+  shortKey,
   slicesOf,
   text,
   type Notice,
@@ -217,7 +218,9 @@ async function linesOf({ db }: Run, kind: Kind, ids: number[]): Promise<Map<numb
        ORDER BY account_id, quantity, description, currency_code, amount`,
       part,
     );
-    for (const { id, ...line } of found) lines.set(id, (lines.get(id) ?? '') + JSON.stringify(line));
+    for (const { id, ...line } of found) {
+      lines.set(id, shortKey((lines.get(id) ?? '') + JSON.stringify(line)));
+    }
     await turnOfEventLoop();
   }
   return lines;

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { invoiceTables } from '../../books/index.ts';
 
 export * from '../../books/index.ts';
@@ -75,11 +76,16 @@ export function firstOf<T>(fields?: (keyof T)[]): (record: T) => boolean {
   if (!fields) return () => true;
   const seen = new Set<string>();
   return (record) => {
-    const key = JSON.stringify(fields.map((field) => record[field]));
+    const key = shortKey(JSON.stringify(fields.map((field) => record[field])));
     if (seen.has(key)) return false;
     seen.add(key);
     return true;
   };
+}
+
+/** Stands for a text among others: a long one by its hash, for thousands of them would fill the memory. */
+export function shortKey(text: string): string {
+  return text.length > 100 ? hash('sha1', text) : text;
 }
 
 /** The first of those with the largest amount. */
