@@ -1,7 +1,7 @@
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
 import { addTo } from '../../../../utils/lists.ts';
 import { inTurns } from '../../../../utils/longLists.ts';
-import { groupedBy, slicesOf, type Run } from '../shared.ts';
+import { groupedBy, prefixCondition, slicesOf, type Run } from '../shared.ts';
 
 interface NamedInvoice {
   invoice_no: string;
@@ -35,11 +35,7 @@ export async function entriesNaming(
     code !== null && partners.some((names) => names.has(code));
   const wanted = await byRun(groupedBy(invoices, ({ invoice_no }) => invoice_no));
   const found = new Map<string, number[]>();
-  for await (const entries of books.slices<Entry>({
-    select: 'id, description, supplier_id, customer_id',
-    from: 'tranzactii',
-    where: "description <> ''",
-  })) {
+  for await (const entries of describedEntries(books)) {
     await inTurns(entries, ({ id, description, ...entry }) => {
       const named = [entry.supplier_id, entry.customer_id].filter(isPartner);
       for (const [invoice_no, candidates] of alike(description, wanted)) {
@@ -48,12 +44,30 @@ export async function entriesNaming(
           const key = invoiceKey({ invoice_no, partner });
           const ids = found.get(key);
           if (!ids) found.set(key, [id]);
-          else if (ids.length <= mostEntries) ids.push(id);
+          else if (ids.length <= mostEntries && !ids.includes(id)) ids.push(id);
         }
       }
     });
   }
+  for (const ids of found.values()) ids.sort((one, other) => one - other);
   return found;
+}
+
+/**
+ * An entry that was joined from several has the text of the first alone: those of the others stand on its lines. Only a partner's
+ * own line tells of his invoice: beside it, "7" may be pieces of what was bought.
+ */
+async function* describedEntries(books: Run['books']): AsyncGenerator<Entry[]> {
+  yield* books.slices<Entry>({
+    select: 'id, description, supplier_id, customer_id',
+    from: 'tranzactii',
+    where: "description <> ''",
+  });
+  yield* books.slices<Entry>({
+    select: 'tranzactie_id AS id, description, supplier_id, customer_id',
+    from: 'transaction_lines',
+    where: `description <> '' AND ${prefixCondition('account_id', ['40', '41'])} AND tranzactie_id IS NOT NULL`,
+  });
 }
 
 export function invoiceKey({ invoice_no, partner }: NamedInvoice): string {

@@ -9,6 +9,7 @@ import {
 } from '../../../../../test/fixtures/auditFile.ts';
 import { asRow, resultsOf, rowsOf } from '../../../../../test/fixtures/checkResults.ts';
 import { importFixture } from '../../../../../test/fixtures/importFixture.ts';
+import { waysToWrite } from '../../../../../test/fixtures/waysToWrite.ts';
 import { startVies } from '../../../../../test/peers/vies.ts';
 import { getDatabase } from '../../../../config/database.ts';
 import { settings } from '../../../../config/settings.ts';
@@ -612,6 +613,22 @@ describe('partners', () => {
     }
     const [, again] = await rowsOf({ check: verifySumeRotunde }, file);
     expect(String(again?.[3]).split('     … și altele')).toHaveLength(2);
+  });
+
+  test('SRD-002: a note that stands for several is that of each of their invoices', async () => {
+    const file = emptyBooks();
+    for (const number of ['A-1', 'A-2', 'A-3']) buys(file, supplier, 100, number);
+    // What was bought names no invoice.
+    const bought = { description: 'Model A-1' };
+    const supplied = { supplier_id: file.supplier(supplier).supplier_id };
+    const other = { transaction_date: '2025-03-02', description: 'Factura B', ...supplied };
+    file.post([debit('604', 7, bought), credit('401', 7)], other);
+    waysToWrite['the notes of a day as one entry']?.(file);
+    const [, row] = await rowsOf({ check: verifySumeRotunde }, file);
+    const details = String(row?.[3]);
+    expect(details.match(/Note contabile/g)).toHaveLength(3);
+    expect(details.match(/401 C: 119,00 \(01\.03\.2025\) — Factura A-3/g)).toHaveLength(3);
+    expect(details).not.toContain('Model');
   });
 
   test('numbers that differ in their signs alone: the first thousand are looked for', async () => {
