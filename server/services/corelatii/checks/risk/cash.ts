@@ -7,6 +7,7 @@ import {
   counted,
   figure,
   markup,
+  optional,
   report,
   reportEach,
   reportFinding,
@@ -78,70 +79,21 @@ export async function verifyAnalizaSolduriCasaZilnice(run: Run): Promise<void> {
 type Days = NonNullable<ReturnType<CashBook['days']['get']>>;
 
 /** Stops at each day, for others to have their turn. */
-function* verifyDays(
-  run: Run,
-  { account_id, description, sid, sic }: Account,
-  days: Days,
-  end: string,
-): Generator<string> {
-  const subject = { kind: 'account', code: account_id } as const;
+function* verifyDays(run: Run, account: Account, days: Days, end: string): Generator<string> {
+  const { account_id, description, sid, sic } = account;
   let balance = round2(sid - sic);
   let isSound = true;
   for (const [day, { debit, credit }] of [...days].sort(([one], [other]) => (one < other ? -1 : 1))) {
     yield day;
     balance = round2(balance + debit - credit);
-    const closing = markup`Cont ${account_id} (${description}): sold la finalul zilei ${day} = ${balance} RON`;
-    if (balance < 0) {
-      isSound = false;
-      reportFinding(run, cashRules['CSZ-001'], {
-        title: text`Sold negativ casă ${account_id} la ${day}`,
-        details: `${closing}. Soldul casei nu poate fi negativ.`,
-        expected: 0,
-        found: balance,
-        subject,
-      });
-    }
     // An entry without a date is judged by the law of its file.
-    const most = inForce(cashDesk, isDate(day) ? day : end);
-    if (most === undefined || balance <= most) continue;
+    const judgedOn = isDate(day) ? day : end;
+    const most = inForce(cashDesk, judgedOn) ?? Infinity;
+    if (balance >= 0 && balance <= most) continue;
     isSound = false;
-    const excess = round2(balance - most);
-    const window = isDate(day) ? getNextWorkingDays(day, 2) : [];
-    const deposited = round2(window.reduce((sum, date) => sum + (days.get(date)?.deposited ?? 0), 0));
-    const notice = {
-      title: text`Sold casă ${account_id} peste plafon la ${day}`,
-      law: newerLaw(cashDesk, isDate(day) ? day : end),
-      expected: most,
-      found: balance,
-    };
-    if (deposited >= excess) {
-      report(run, cashRules['CSZ-002'], {
-        allClear: {
-          ...notice,
-          details:
-            closing +
-            markup` (excedent: ${excess} RON). Excedentul a fost acoperit prin depuneri la bancă ` +
-            markup`de ${deposited} RON în următoarele 2 zile lucrătoare (${inWords(window)}).`,
-        },
-      });
-      continue;
-    }
-    const dates = window.length > 0 ? ` (${inWords(window)})` : '';
-    // What is deposited in the next month stands in its file.
-    const goesOn = (window.at(-1) ?? '') > end;
-    reportFinding(run, cashRules['CSZ-002'], {
-      ...notice,
-      status: goesOn ? 'info' : undefined,
-      subject,
-      details:
-        closing +
-        markup`. Excedent față de plafon: ${excess} RON. ` +
-        (deposited > 0
-          ? markup`Depuneri la bancă în următoarele 2 zile lucrătoare: doar ${deposited} RON (insuficient).`
-          : `Nu s-au identificat depuneri la bancă (5311→5121) în următoarele 2 zile lucrătoare${dates}.`) +
-        ` Plafonul legal este ${figure(most)} RON.` +
-        (goesOn ? ' Termenul trece de sfârșitul fișierului: verificați depunerile din luna următoare.' : ''),
-    });
+    const closing = { account, day, balance };
+    if (balance < 0) reportNegative(run, closing);
+    else reportExcess(run, closing, { most, law: newerLaw(cashDesk, judgedOn), days, end });
   }
   report(run, cashRules['CSZ-001'], {
     allClear: isSound &&
@@ -149,6 +101,72 @@ function* verifyDays(
         title: text`Solduri zilnice OK: ${account_id} (${description})`,
         details: `Verificat ${counted(days.size, 'zi', 'zile')} cu mișcări. Niciun sold negativ sau peste plafon.`,
       },
+  });
+}
+
+/** What a cash desk holds at the end of a day. */
+interface Closing {
+  account: Account;
+  day: string;
+  balance: number;
+}
+
+function closingInWords({ account: { account_id, description }, day, balance }: Closing): string {
+  return markup`Cont ${account_id} (${description}): sold la finalul zilei ${day} = ${balance} RON`;
+}
+
+const subjectOf = ({ account }: Closing) => ({ kind: 'account', code: account.account_id }) as const;
+
+function reportNegative(run: Run, closing: Closing): void {
+  const { account, day, balance } = closing;
+  reportFinding(run, cashRules['CSZ-001'], {
+    title: text`Sold negativ casă ${account.account_id} la ${day}`,
+    details: `${closingInWords(closing)}. Soldul casei nu poate fi negativ.`,
+    expected: 0,
+    found: balance,
+    subject: subjectOf(closing),
+  });
+}
+
+/** Whatever is above the ceiling goes to the bank within two working days. */
+function reportExcess(
+  run: Run,
+  closing: Closing,
+  { most, law, days, end }: { most: number; law?: string; days: Days; end: string },
+): void {
+  const { account, day, balance } = closing;
+  const excess = round2(balance - most);
+  const window = isDate(day) ? getNextWorkingDays(day, 2) : [];
+  const deposited = round2(window.reduce((sum, date) => sum + (days.get(date)?.deposited ?? 0), 0));
+  const notice = {
+    title: text`Sold casă ${account.account_id} peste plafon la ${day}`,
+    law,
+    expected: most,
+    found: balance,
+  };
+  if (deposited >= excess) {
+    const details =
+      closingInWords(closing) +
+      markup` (excedent: ${excess} RON). Excedentul a fost acoperit prin depuneri la bancă ` +
+      markup`de ${deposited} RON în următoarele 2 zile lucrătoare (${inWords(window)}).`;
+    report(run, cashRules['CSZ-002'], { allClear: { ...notice, details } });
+    return;
+  }
+  // What is deposited in the next month stands in its file.
+  const goesOn = (window.at(-1) ?? '') > end;
+  reportFinding(run, cashRules['CSZ-002'], {
+    ...notice,
+    status: goesOn ? 'info' : undefined,
+    subject: subjectOf(closing),
+    details:
+      closingInWords(closing) +
+      markup`. Excedent față de plafon: ${excess} RON. ` +
+      (deposited > 0
+        ? markup`Depuneri la bancă în următoarele 2 zile lucrătoare: doar ${deposited} RON (insuficient).`
+        : 'Nu s-au identificat depuneri la bancă (5311→5121) în următoarele 2 zile lucrătoare' +
+          `${optional(' (', inWords(window), ')')}.`) +
+      ` Plafonul legal este ${figure(most)} RON.` +
+      (goesOn ? ' Termenul trece de sfârșitul fișierului: verificați depunerile din luna următoare.' : ''),
   });
 }
 
