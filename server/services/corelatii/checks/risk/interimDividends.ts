@@ -1,7 +1,7 @@
 import { addDays, isDate } from '../../../../../contract/calendar.ts';
 import type { ImportRow } from '../../../../../contract/imports.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
-import { compareTexts, inTurns, sortedInTurns } from '../../../../utils/longLists.ts';
+import { compareTexts, flatMapInTurns, inTurns, sortedInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   figuresOfPeriod,
@@ -14,6 +14,7 @@ import {
   prefixCondition,
   reportFinding,
   rulesOf,
+  type FirmPeriod,
   type Run,
 } from '../shared.ts';
 import type { AccountSums } from '../figures.ts';
@@ -41,40 +42,42 @@ export async function verifyInterimDividends(
 ): Promise<void> {
   const decided = await decidedIn(run, -netOpening('463'));
   if (decided.size === 0) return;
-  const profitUntil = await profitOf(run, sumOfAll(profitAccounts.map(netOpening)));
-  const excessive = [...decided].filter(([day, shared]) => shared > profitUntil(day));
-  const ofQuarters = await profitsAt(
-    run,
-    new Set(excessive.map(([day]) => lastQuarterEnd(day))),
-    profitUntil,
-  );
+  const asked = await flatMapInTurns(decided.keys(), (day) => [day, lastQuarterEnd(day)]);
+  const profits = await profitsByDay(run, asked, sumOfAll(profitAccounts.map(netOpening)));
+  const profitOn = (day: string) => profits.get(day) ?? 0;
+  const excessive = [...decided].filter(([day, shared]) => shared > profitOn(day));
+  const quarters = new Set(excessive.map(([day]) => lastQuarterEnd(day)));
+  const ofQuarters = await profitsOfQuarters(run, quarters, profitOn);
   await inTurns(excessive, ([day, shared]) => {
-    const [onDay, quarter] = [profitUntil(day), lastQuarterEnd(day)];
+    const [onDay, quarter] = [profitOn(day), lastQuarterEnd(day)];
     const then = ofQuarters.get(quarter);
     const most = Math.max(then ?? onDay, onDay);
     if (shared <= most) return;
-    const isKnown = then !== undefined;
     reportFinding(run, interimDividendRules['AFR-008'], {
-      title: isKnown
-        ? undefined
-        : 'Dividende interimare: profitul de la sfârșitul trimestrului nu se cunoaște',
+      ...(then === undefined && {
+        title: 'Dividende interimare: profitul de la sfârșitul trimestrului nu se cunoaște',
+        status: 'avertisment',
+      }),
       details:
         markup`La ${day}, soldul debitor 463 (dividende interimare) a ajuns la ${shared} RON. Profitul disponibil ` +
         markup`(121+117, cu veniturile și cheltuielile încă neînchise) era în acea zi ${onDay} RON` +
-        (isKnown
-          ? markup`, iar la sfârșitul trimestrului dinainte (${quarter}) ${then} RON. ` +
-            'Atenție: acordarea de dividende din profituri fictive sau care nu puteau fi distribuite poate constitui ' +
-            'infracțiune (art. 272¹ pct. 2 din Legea 31/1990 — închisoare de la 1 la 5 ani).'
-          : markup`. Dividendele interimare se repartizează din profitul de la sfârșitul trimestrului dinainte` +
-            `${optional(' (', quarter && markup`${quarter}`, ')')}, pe care niciun fișier importat nu îl arată: ` +
-            'comparați-le cu situațiile financiare interimare sau importați fișierul acelei luni.'),
-      status: isKnown ? undefined : 'avertisment',
+        (then === undefined ? unknownProfit(quarter) : knownProfit(then, quarter)),
       expected: most,
       found: shared,
       subject: subjectOf('463'),
     });
   });
 }
+
+const knownProfit = (profit: number, quarter: string) =>
+  markup`, iar la sfârșitul trimestrului dinainte (${quarter}) ${profit} RON. ` +
+  'Atenție: acordarea de dividende din profituri fictive sau care nu puteau fi distribuite poate constitui ' +
+  'infracțiune (art. 272¹ pct. 2 din Legea 31/1990 — închisoare de la 1 la 5 ani).';
+
+const unknownProfit = (quarter: string) =>
+  markup`. Dividendele interimare se repartizează din profitul de la sfârșitul trimestrului dinainte` +
+  `${optional(' (', quarter && markup`${quarter}`, ')')}, pe care niciun fișier importat nu îl arată: ` +
+  'comparați-le cu situațiile financiare interimare sau importați fișierul acelei luni.';
 
 /** What is earned and not shared out for good; of a month that isn't closed yet it stands on classes 6 and 7. */
 const profitAccounts = ['117', '121', '6', '7'] as const;
@@ -107,9 +110,9 @@ async function decidedIn({ books }: Run, opening: number): Promise<Map<string, n
   return decided;
 }
 
-/** Tells the profit at the end of a day. */
-async function profitOf({ books }: Run, opening: number): Promise<(end: string) => number> {
-  const earned = new Map<string, number>();
+/** The profit at the end of each of these days, by this file. */
+async function profitsByDay({ books }: Run, asked: string[], opening: number): Promise<Map<string, number>> {
+  const earned = new Map(asked.map((day) => [day, 0]));
   for await (const days of books.slices<{ day: string | null; profit: number }>({
     select: 'entry.transaction_date AS day, SUM(line.credit_amount - line.debit_amount) AS profit',
     from: 'transaction_lines',
@@ -123,18 +126,8 @@ async function profitOf({ books }: Run, opening: number): Promise<(end: string) 
     }
   }
   let sum = opening;
-  const days = [...earned]
-    .sort(([one], [other]) => compareTexts(one, other))
-    .map(([day, profit]) => ({ day, profit: (sum += profit) }));
-  return (end) => {
-    let [low, high] = [0, days.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if ((days[middle]?.day ?? '') <= end) low = middle + 1;
-      else high = middle;
-    }
-    return round2(days[low - 1]?.profit ?? opening);
-  };
+  const inOrder = [...earned].sort(([one], [other]) => compareTexts(one, other));
+  return new Map(inOrder.map(([day, profit]) => [day, round2((sum += profit))]));
 }
 
 /** The end of the last quarter that was over on a day. */
@@ -144,36 +137,34 @@ function lastQuarterEnd(day: string): string {
   return addDays(`${day.slice(0, 4)}-${String(first).padStart(2, '0')}-01`, -1);
 }
 
-/**
- * The profit at the end of some days, by this file or another of the firm: one that ends then, or opens with the balances of
- * that day.
- */
-async function profitsAt(
+/** The profit at the end of quarters: by this file, or by another of the firm that ends then or opens on the next day. */
+async function profitsOfQuarters(
   { db, importId }: Run,
-  days: Set<string>,
-  profitUntil: (day: string) => number,
+  quarters: Set<string>,
+  profitOn: (day: string) => number,
 ): Promise<Map<string, number>> {
   const profits = new Map<string, number>();
   const file = await db.get<ImportRow>('SELECT * FROM imports WHERE id = ?', [importId]);
   const firstDay = file ? importAsPeriod(file).firstDay : '';
   if (!file || firstDay === '') return profits;
-  const start = addDays(firstDay, -1);
-  const earlier = [...days].filter((day) => day !== '' && day < start);
-  for (const day of days) if (day >= start) profits.set(day, profitUntil(day));
+  const opening = addDays(firstDay, -1);
+  for (const day of quarters) if (day >= opening) profits.set(day, profitOn(day));
+  const earlier = [...quarters].filter((day) => day !== '' && day < opening);
   const periods = earlier.length > 0 ? await periodsBeside(file, hasFigures) : [];
   const ending = groupedBy(periods, ({ lastDay }) => lastDay);
   const beginning = groupedBy(periods, (period) => period.firstDay);
   for (const day of earlier) {
-    const closed = ending.get(day)?.[0];
-    const period = closed ?? beginning.get(addDays(day, 1))?.[0];
-    if (!period) continue;
-    const { balances } = await figuresOfPeriod(period, { balances: profitAccounts });
-    const [credit, debit] = closed ? (['sfc', 'sfd'] as const) : (['sic', 'sid'] as const);
-    profits.set(
-      day,
-      sumOfAll(profitAccounts.map((prefix) => balances[prefix][credit] - balances[prefix][debit])),
-    );
+    const [closed] = ending.get(day) ?? [];
+    const [opened] = beginning.get(addDays(day, 1)) ?? [];
+    if (closed) profits.set(day, await profitIn(closed, 'sfc', 'sfd'));
+    else if (opened) profits.set(day, await profitIn(opened, 'sic', 'sid'));
     await turnOfEventLoop();
   }
   return profits;
+}
+
+/** By the balances of its accounts, at its beginning or its end. */
+async function profitIn(period: FirmPeriod, credit: 'sic' | 'sfc', debit: 'sid' | 'sfd'): Promise<number> {
+  const { balances } = await figuresOfPeriod(period, { balances: profitAccounts });
+  return sumOfAll(profitAccounts.map((prefix) => balances[prefix][credit] - balances[prefix][debit]));
 }
