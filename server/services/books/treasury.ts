@@ -83,55 +83,51 @@ export class TreasuryFlows {
 }
 
 /**
- * What the money was for tells the line of the same amount on the other side: one entry may hold a day's
- * takings beside the goods that left, or all taxes of a month. Failing that, the largest of the other lines.
+ * What the money was for tells the line of the same amount on the other side: one entry may hold a day's takings beside the goods
+ * that left, or all taxes of a month. Money without such a line goes to the largest.
  */
 function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
-  const isMoney = ({ account }: Line) => startsWithAny(account, TREASURY_PREFIXES);
-  const money = entry.filter((line) => isMoney(line) && Math.abs(round2(line.net)) >= 0.01);
+  const money = entry.filter((line) => isMoney(line) && round2(line.net) !== 0);
   const others = entry.filter((line) => !isMoney(line) && !line.account.startsWith('121'));
-  const [first, ...more] = others;
-  const [only] = money;
-  if (!first || !only) return;
-  if (money.length === 1 && more.length === 0) {
-    add(flows, first.account, only.net, only.isRed);
-    return;
-  }
-  const main = more.reduce((one, other) => (Math.abs(other.net) > Math.abs(one.net) ? other : one), first);
-
-  // An entry may hold the invoice too, with the same amount: paid was the partner.
-  const [settled, unsettled] = [others.filter(isSettlement), others.filter((line) => !isSettlement(line))];
-  const takeOpposite = oppositesAmong([...settled, ...unsettled]);
-  // The rate may have moved since the invoice. Where it did so for a whole month, one of them would always fit.
-  const differences = others.flatMap(({ account, net }) => (/^[67]65/.test(account) ? net : []));
-  const moves = [0, ...(differences.length <= 50 ? differences : [])];
+  if (money.length === 0 || others.length === 0) return;
+  const takeOpposite = oppositesAmong(others);
   const unmatched = money.filter((line) => {
-    const opposite = firstOf(moves, (move) => takeOpposite(line.net + move));
+    const opposite = takeOpposite(line);
     if (opposite) add(flows, opposite.account, line.net, line.isRed);
     return !opposite;
   });
-  // Card takings arrive less the bank's fee: what remains of both sides is all that came or went.
-  // Money that only went from one purse into another came from nobody.
-  const left = withoutTakenBack(unmatched, ({ net }) => net);
+  const largest = others.reduce((one, other) => (Math.abs(other.net) > Math.abs(one.net) ? other : one));
+  addRest(flows, largest.account, unmatched);
+}
+
+const isMoney = ({ account }: Line) => startsWithAny(account, TREASURY_PREFIXES);
+const isOfPartner = ({ account }: Line) => /^4[0-6]/.test(account);
+const isRateDifference = ({ account }: Line) => /^[67]65/.test(account);
+
+/**
+ * Finds what a sum was for, each line once: the partner before his invoice, which may stand beside the payment. The rate may have
+ * moved between the two, but among the differences of a whole month one would always fit.
+ */
+function oppositesAmong(lines: Line[]): (money: Line) => Line | undefined {
+  const partnersFirst = [...lines.filter(isOfPartner), ...lines.filter((line) => !isOfPartner(line))];
+  const byAmount = groupedBy(partnersFirst.reverse(), ({ net }) => round2(net));
+  const differences = lines.filter(isRateDifference).map(({ net }) => net);
+  const moves = [0, ...(differences.length <= 50 ? differences : [])];
+  return ({ net }) => {
+    for (const move of moves) {
+      const opposite = byAmount.get(round2(-(net + move)))?.pop();
+      if (opposite) return opposite;
+    }
+    return;
+  };
+}
+
+/** Card takings come less the bank's fee, and what only went from one purse into another came from nobody. */
+function addRest(flows: Map<string, TreasuryFlow>, account: string, money: Line[]): void {
+  const left = withoutTakenBack(money, ({ net }) => net);
   const rest = left.reduce((sum, { net }) => sum + net, 0);
   const isRed = left.every((line) => line.isRed);
-  if (round2(rest) !== 0) add(flows, main.account, rest, isRed);
-}
-
-const isSettlement = ({ account }: Line) => /^4[0-6]/.test(account);
-
-/** Gives the first line, not given before, that takes what another one brings. */
-function oppositesAmong(lines: Line[]): (net: number) => Line | undefined {
-  const byAmount = groupedBy([...lines].reverse(), ({ net }) => round2(net));
-  return (net) => byAmount.get(round2(-net))?.pop();
-}
-
-function firstOf<Item, Found>(items: Item[], find: (item: Item) => Found | undefined): Found | undefined {
-  for (const item of items) {
-    const found = find(item);
-    if (found) return found;
-  }
-  return;
+  if (round2(rest) !== 0) add(flows, account, rest, isRed);
 }
 
 function add(flows: Map<string, TreasuryFlow>, account_id: string, amount: number, isRed: boolean): void {
