@@ -3,47 +3,44 @@ import type { BalanceComparison, BalanceComparisonRoutes } from '../../../contra
 import { withTable } from '../../base/files/tableFile.ts';
 import { analysisPlaces } from '../../base/work/places.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
+import { wholeImport } from '../../services/books/views/record.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { failingAs } from '../frame/failures.ts';
 import { fieldsOf } from '../frame/fields.ts';
 import { inParts, withLongLists } from '../frame/lists.ts';
-import { ofImport } from '../frame/ownership.ts';
+import { ownImport } from '../frame/ownership.ts';
 import { largeReply } from '../frame/places.ts';
 import { routesOf, type ReplyWriter, type RequestTo } from '../frame/routes.ts';
-import { removeUploads, uploadSingle, withUploads } from '../frame/uploads.ts';
+import { removeUploads, uploadSingle } from '../frame/uploads.ts';
 
 /** A user's own list of partner balances, set beside those of an import. */
 export const balanceComparisonRoutes = routesOf<BalanceComparisonRoutes>({
-  'POST /imports/:id/compare-balanta': [
-    uploadSingle('file'),
-    failingAs('Compare Balanta', (request) =>
-      withUploads(request, (files) =>
-        ofImport((importId): ReplyWriter<BalanceComparison> => {
-          const reply = largeReply<BalanceComparison>(async () => {
-            const { differences, ...comparison } = await compareWithList(importId, request, files[0]);
-            await removeUploads(files);
-            return withLongLists(comparison, { differences: inParts(differences) });
-          });
-          return async (response) => {
-            try {
-              await reply(response);
-            } finally {
-              await removeUploads(files);
-            }
-          };
-        })(request),
-      ),
-    ),
-  ],
+  'POST /imports/:id/compare-balanta': [uploadSingle('file'), failingAs('Compare Balanta', compareUpload)],
 });
 
-async function compareWithList(
-  importId: number,
-  request: RequestTo<'POST /imports/:id/compare-balanta'>,
-  list: Express.Multer.File | undefined,
-) {
+type Asked = RequestTo<'POST /imports/:id/compare-balanta'>;
+
+function compareUpload(request: Asked): ReplyWriter<BalanceComparison> {
+  const reply = largeReply<BalanceComparison>(async () => {
+    const { differences, ...comparison } = await compareWithList(request);
+    return withLongLists(comparison, { differences: inParts(differences) });
+  });
+  return async (response) => {
+    try {
+      await reply(response);
+    } finally {
+      // Whoever leaves while he waits for his place has his file removed as well.
+      if (request.file) await removeUploads([request.file]);
+    }
+  };
+}
+
+async function compareWithList(request: Asked) {
+  const importId = await ownImport(request);
+  await wholeImport(importId);
+  const list = request.file;
   if (!list) throw new Refusal(400, 'Fișier lipsă');
   if (!['.xlsx', '.xls', '.csv'].includes(extname(list.originalname).toLowerCase())) {
     throw new Refusal(400, 'Format neacceptat. Încărcați un fișier Excel (.xlsx/.xls) sau CSV.');
