@@ -83,8 +83,8 @@ export class TreasuryFlows {
 }
 
 /**
- * What the money was for tells the line of the same amount on the other side: one entry may hold a day's takings beside the goods
- * that left, or all taxes of a month. Money without such a line goes to the largest.
+ * What the money was for tells the line of the same amount on the other side: one entry may hold a day's takings beside
+ * the goods that left, or all taxes of a month. Money without such a line goes to the largest.
  */
 function addEntry(flows: Map<string, TreasuryFlow>, entry: Line[]): void {
   const money = entry.filter((line) => isMoney(line) && round2(line.net) !== 0);
@@ -105,8 +105,8 @@ const isOfPartner = ({ account }: Line) => /^4[0-6]/.test(account);
 const isRateDifference = ({ account }: Line) => /^[67]65/.test(account);
 
 /**
- * Finds what a sum was for, each line once: the partner before his invoice, which may stand beside the payment. The rate may have
- * moved between the two, but among the differences of a whole month one would always fit.
+ * Finds what a sum was for, each line once: the partner before his invoice, which may stand beside the payment. The rate
+ * may have moved between the two, but among the differences of a whole month one would always fit.
  */
 function oppositesAmong(lines: Line[]): (money: Line) => Line | undefined {
   const partnersFirst = [...lines.filter(isOfPartner), ...lines.filter((line) => !isOfPartner(line))];

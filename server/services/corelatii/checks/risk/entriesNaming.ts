@@ -54,8 +54,8 @@ export async function entriesNaming(
 }
 
 /**
- * An entry that was joined from several has the text of the first alone: those of the others stand on its lines. Only a partner's
- * own line tells of his invoice: beside it, "7" may be pieces of what was bought.
+ * An entry that was joined from several has the text of the first alone: those of the others stand on its lines. Only a
+ * partner's own line tells of his invoice: beside it, "7" may be pieces of what was bought.
  */
 async function* describedEntries(books: Run['books']): AsyncGenerator<Entry[]> {
   yield* books.slices<Entry>({
