@@ -8,7 +8,9 @@ const processes = [
   start(
     'node',
     [
-      'node_modules/tsx/dist/cli.mjs',
+      // tsx's own program would end the stand-ins before they have stopped their database.
+      '--import',
+      'tsx',
       'test/peers/run.ts',
       '--statements',
       'node',
@@ -23,4 +25,4 @@ const processes = [
 ];
 const stop = () => processes.forEach((child) => child.kill());
 for (const child of processes) child.once('exit', stop);
-process.once('SIGINT', stop);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, stop);

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { config as addEnvironmentFile } from 'dotenv';
 import { startAiProviders } from './aiProviders.ts';
 import { startAnaf } from './anaf.ts';
@@ -81,11 +82,19 @@ for (const { port, settings, start } of standIns) {
   for (const setting of settings) addresses[setting] = url;
 }
 
+// Whoever stops this while it still starts waits for that: the register's database would go on alone.
+let isStopped = false;
+const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+for (const signal of signals) process.on(signal, () => (isStopped = true));
+
 // The trade register is a real one, where MariaDB is installed.
 const register = process.env.ONRC_DB_HOST
   ? null
-  : await startTradeRegister().catch((error: unknown) => {
-      console.warn('Fără registrul comerțului, care cere MariaDB:', messageOf(error).split('\n')[0]);
+  : await startTradeRegister().catch(async (error: unknown) => {
+      // What a stop makes fail is known before the stop itself.
+      await wait(10);
+      if (!isStopped)
+        console.warn('Fără registrul comerțului, care cere MariaDB:', messageOf(error).split('\n')[0]);
       return null;
     });
 if (register) {
@@ -96,6 +105,7 @@ async function end(code: number): Promise<never> {
   await register?.close();
   process.exit(code);
 }
+if (isStopped) await end(0);
 
 if (command) {
   const options = { stdio: 'inherit', env: { ...addresses, ...process.env } } as const;
@@ -103,12 +113,13 @@ if (command) {
   if (withStatements && !process.env.OPENDATA_BASE_URL) {
     const loader = join(import.meta.dirname, 'publishedStatements.ts');
     await once(spawn(process.execPath, [...process.execArgv, loader], options), 'exit');
+    if (isStopped) await end(0);
   }
   const child = spawn(command, parameters, options);
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => child.kill(signal));
+  for (const signal of signals) process.on(signal, () => child.kill(signal));
   child.once('exit', (code) => void end(code ?? 1));
 } else {
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void end(0));
+  for (const signal of signals) process.once(signal, () => void end(0));
   console.log(
     'Serviciile externe au înlocuitori pe acest calculator. Pentru un server care să îi întrebe:\n',
   );

@@ -104,7 +104,7 @@ function fastestFolder(): string {
 
 /** Asks at the server's socket: at the port somebody else might answer. */
 async function isReady(server: ChildProcess, socketPath: string): Promise<boolean> {
-  for (let attempt = 0; server.exitCode === null; attempt += 1) {
+  for (let attempt = 0; server.exitCode === null && server.signalCode === null; attempt += 1) {
     try {
       const connection = await mysql.createConnection({ socketPath, user: 'root' });
       await connection.end();
