@@ -3,8 +3,8 @@ import { storeFindings } from '../server/migrate/imports.ts';
 import { ruleBook } from '../server/services/corelatii/rules/index.ts';
 import { databaseTime } from '../server/utils/clock.ts';
 import { companyCode } from '../test/fixtures/auditFile.ts';
-import { startApplication } from './application.ts';
-import type { User } from './server.ts';
+import type { Application } from './application.ts';
+import type { User } from './questions.ts';
 
 /** What the administrators' pages ask for when 10,000 people use the system. */
 export const administrationPages = [
@@ -31,10 +31,7 @@ export interface AdministrationFigures {
 }
 
 /** Milliseconds until the slowest of these pages answers, the first request counts, and how long each holds others up. */
-export async function measureAdministration(
-  environment: Record<string, string>,
-): Promise<AdministrationFigures> {
-  const application = await startApplication(environment);
+export async function measureAdministration(application: Application): Promise<AdministrationFigures> {
   const { administrator, busiest } = await application.ask<Stored>('administration');
   let longest = 0;
   const hold = await application.longestHoldDuring(async () => {

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ProgressEvent } from '../contract/uploads.ts';
 import { uploadsTo } from '../test/setup/uploads.ts';
-import type { Question, Ready, Report } from './server.ts';
+import type { Question, Ready, Report } from './questions.ts';
 
 export const folder = mkdtempSync(join(tmpdir(), 'corvanta-bench-'));
 /** What must end with the measurements, the latest first. */

@@ -1,6 +1,6 @@
 import { getDatabase } from '../server/config/database.ts';
 import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
-import type { User } from './server.ts';
+import type { User } from './questions.ts';
 
 const company = { cui: '23456783', name: 'Exemplu de Ani SRL' };
 const monthCount = 36;

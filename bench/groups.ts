@@ -3,7 +3,7 @@ import { ensureDocumentSums } from '../server/services/books/documentSums.ts';
 import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
 import { companyCode } from '../test/fixtures/auditFile.ts';
 import { longestHoldDuring } from './products.ts';
-import type { User } from './server.ts';
+import type { User } from './questions.ts';
 
 const codes = Array.from({ length: 10 }, (_, firm) => companyCode(7_000_000 + firm * 37));
 const months = Array.from({ length: 12 }, (_, index) => index + 1);

@@ -9,7 +9,7 @@ import { folder, longestHold, startApplication, stops } from './application.ts';
 import { generateAuditFile } from './generator.ts';
 import { measureHolding } from './holding.ts';
 import type { ProductFigures } from './products.ts';
-import type { Report } from './server.ts';
+import type { Report } from './questions.ts';
 import { measureUsers, type UserFigures } from './users.ts';
 import { measureViews, type ViewFigures } from './views.ts';
 
@@ -203,7 +203,9 @@ async function measure(database: (name: string) => Record<string, string>): Prom
     await add('export', () => measureExport(database('views')));
   }
   await add('faulty', () => measureFaulty(generated(size, '000000'), database('faulty')));
-  await add('administration', () => measureAdministration(database('administration')));
+  await add('administration', async () =>
+    measureAdministration(await startApplication(database('administration'))),
+  );
   await add('holding', () => measureHolding(database('holding')));
   return figures;
 }

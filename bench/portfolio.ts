@@ -2,7 +2,7 @@ import { getDatabase, type Value } from '../server/config/database.ts';
 import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
 import { slicesOf } from '../server/utils/lists.ts';
 import { companyCode } from '../test/fixtures/auditFile.ts';
-import type { User } from './server.ts';
+import type { User } from './questions.ts';
 
 const accounts = [
   ...['1012', '117', '121', '4423', '4551', '5121.1', '5121.2', '5311', '641', '707'],

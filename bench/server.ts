@@ -10,44 +10,10 @@ import { measureGroupReport } from './groups.ts';
 import { storeLargeCompany, storeResults } from './largeImport.ts';
 import { measurePortfolio } from './portfolio.ts';
 import { measureProducts } from './products.ts';
+import type { Moment, Question, Ready, Report, User } from './questions.ts';
 import { measureValuation } from './valuation.ts';
 
 /** The application's own server in a process of its own, with a watch on its event loop. */
-
-/**
- * "company" stores a large import of the first user, "results" what a file full of errors adds to it; "rest" is
- * answered when no work is left in the background. The others are measured here, since they store much themselves.
- */
-export type Question =
-  | 'report'
-  | 'rest'
-  | 'company'
-  | 'results'
-  | 'tools'
-  | 'group'
-  | 'periods'
-  | 'portfolio'
-  | 'valuation'
-  | 'products'
-  | 'administration';
-
-export interface Report {
-  steps: Moment[];
-  /** Stretches of more than 20 ms in which nothing else was served. */
-  holds: { from: number; to: number }[];
-  /** In megabytes, since the start of the process. */
-  peakMemory: number;
-}
-export interface Moment {
-  step: string;
-  at: number;
-  peakMemory: number;
-}
-export interface Ready {
-  port: number;
-  /** Of the user who uploads first, and of those who work meanwhile. */
-  tokens: string[];
-}
 
 const report = { steps: [] as Moment[], holds: [] as Report['holds'] };
 let company: Promise<number> | undefined;
@@ -97,11 +63,6 @@ async function answer(question: unknown): Promise<void> {
     administration: () => storeManyUsers(users),
   };
   process.send?.((await answers[question as Question]()) ?? null);
-}
-
-export interface User {
-  id: number;
-  token: string;
 }
 
 /** Whom an earlier server on the same database may have left there. */

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { getDatabase, type Value } from '../server/config/database.ts';
 import { companyCode } from '../test/fixtures/auditFile.ts';
-import type { User } from './server.ts';
+import type { User } from './questions.ts';
 
 const year = 2024;
 
