@@ -12,6 +12,14 @@ export const folder = mkdtempSync(join(tmpdir(), 'corvanta-bench-'));
 /** What must end with the measurements, the latest first. */
 export const stops: (() => unknown)[] = [() => rmSync(folder, { recursive: true, force: true })];
 
+/** Each ends a server, if it still runs. */
+const servers: (() => Promise<void>)[] = [];
+
+/** What a failed measurement has left running would slow down those after it, and keep its database. */
+export async function stopApplications(): Promise<void> {
+  for (const stop of servers.splice(0)) await stop();
+}
+
 export type Application = Awaited<ReturnType<typeof startApplication>>;
 
 /**
@@ -38,8 +46,12 @@ export async function startApplication(environment: Record<string, string>, file
       DESKTOP_MODE: file && statSync(file).size > 100 * 1024 ** 2 ? '1' : '',
     },
   });
-  const ended = once(server, 'exit');
-  stops.push(() => server.kill('SIGKILL'));
+  const ended = new Promise((resolve) => server.once('exit', resolve));
+  const stop = async () => {
+    server.kill('SIGKILL');
+    await ended;
+  };
+  servers.push(stop);
   const first = await Promise.race([once(server, 'message'), ended.then(() => null)]);
   if (!first) throw new Error('Serverul s-a oprit înainte să fie gata');
   const failed = () => {
@@ -95,15 +107,16 @@ export async function startApplication(environment: Record<string, string>, file
       let working = true;
       let longest = 0;
       await call(1, 'imports/firme-switcher');
-      const done = work().finally(() => (working = false));
-      while (working) {
-        const start = performance.now();
-        await call(1, 'imports/firme-switcher');
-        longest = Math.max(longest, performance.now() - start);
-        // A long deletion must not use up the requests that one address may send.
-        await wait(30);
-      }
-      await done;
+      const ask = async () => {
+        while (working) {
+          const start = performance.now();
+          await call(1, 'imports/firme-switcher');
+          longest = Math.max(longest, performance.now() - start);
+          // A long deletion must not use up the requests that one address may send.
+          await wait(30);
+        }
+      };
+      await Promise.all([work().finally(() => (working = false)), ask()]);
       return longest;
     },
     async ask<T>(question: Question): Promise<T> {
@@ -119,10 +132,8 @@ export async function startApplication(environment: Record<string, string>, file
       const { holds } = await this.ask<Report>('report');
       return longestHold(holds.slice(before.holds.length));
     },
-    async stop(): Promise<void> {
-      server.kill('SIGKILL');
-      await ended;
-    },
+    hasEnded: () => server.exitCode !== null || server.signalCode !== null,
+    stop,
   };
 }
 

@@ -1,21 +1,24 @@
+import { spawnSync } from 'node:child_process';
 import { createReadStream, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import mysql from 'mysql2/promise';
 import { SaxesParser } from 'saxes';
+import { messageOf } from '../server/utils/errors.ts';
 import startMariadb from '../test/setup/mariadbServer.ts';
 import { measureAdministration, type AdministrationFigures } from './administration.ts';
-import { folder, longestHold, startApplication, stops } from './application.ts';
+import { folder, longestHold, startApplication, stopApplications, stops } from './application.ts';
 import { generateAuditFile } from './generator.ts';
 import { measureHolding } from './holding.ts';
 import type { ProductFigures } from './products.ts';
-import type { Report } from './questions.ts';
+import type { Question, Report } from './questions.ts';
 import { measureUsers, type UserFigures } from './users.ts';
 import { measureViews, type ViewFigures } from './views.ts';
 
 /**
  * Uploads generated audit files to the real server, on both back ends, and measures what its users would
- * feel: a sound one, and one with a wrong tax code throughout. Ends with an error when a figure misses its limit.
+ * feel: a sound one, and one with a wrong tax code throughout. Measures everything; what misses its limit or fails is
+ * named at the end, which is then an error.
  *
  *   npm run bench                                       with a file of 100 MB
  *   npm run bench -- --size 400                         of another size
@@ -25,7 +28,7 @@ const { values } = parseArgs({
   options: {
     size: { type: 'string', default: '100' },
     only: { type: 'string' },
-    on: { type: 'string', default: 'sqlite,mariadb' },
+    on: { type: 'string' },
   },
 });
 const parts = [
@@ -95,7 +98,7 @@ const limits: {
     unit: 'ms',
     most: { sqlite: 300, mysql: 200 },
   },
-  { figure: 'busyImport', text: 'Import în acest timp ÷ un import singur', unit: '×', most: 3 },
+  { figure: 'busyImport', text: '30 de utilizatori: import ÷ unul singur', unit: '×', most: 3 },
   { figure: 'comparison', text: 'Compararea unei declarații, 1 milion de linii', unit: 'ms', most: 2000 },
   { figure: 'figureAnalyses', text: 'Analize din cifrele lor', unit: 'ms', most: 300 },
   { figure: 'findingAnalyses', text: 'Analize din constatările lor', unit: 'ms', most: 2000 },
@@ -109,11 +112,11 @@ const limits: {
   { figure: 'portfolio', text: 'Sinteza și portofoliul a 60 de firme', unit: 'ms', most: 1000 },
   { figure: 'products', text: 'Produsele unei firme, 3,6 milioane de linii', unit: 'ms', most: 1000 },
   { figure: 'newMonth', text: 'O lună nouă a lor se citește', unit: 'ms', most: 1000 },
-  { figure: 'newMonthShown', text: 'Apoi apare în analiză', unit: 'ms', most: 1000 },
+  { figure: 'newMonthShown', text: 'Luna nouă apare în analiză', unit: 'ms', most: 1000 },
   { figure: 'euTrade', text: 'Statistica UE a firmei', unit: 'ms', most: 2000 },
   { figure: 'productHold', text: 'Blocaj maxim la produse și UE', unit: 'ms', most: 250 },
   { figure: 'administration', text: 'Administrare: 10.000 de conturi', unit: 'ms', most: 1000 },
-  { figure: 'administrationHold', text: 'Blocaj maxim în acest timp', unit: 'ms', most: 250 },
+  { figure: 'administrationHold', text: 'Blocaj maxim la administrare', unit: 'ms', most: 250 },
   { figure: 'faultyHold', text: 'Fișier plin de erori: blocaj maxim', unit: 'ms', most: 250 },
   { figure: 'faultyMemory', text: 'Fișier plin de erori: memorie', unit: 'MB', most: 500 },
   { figure: 'heldWait', text: 'Fișiere ostile: așteptarea altui cont', unit: 'ms', most: 2000 },
@@ -132,21 +135,48 @@ const outsideSteps = new Set([
   'verify_taxtype',
 ]);
 
-let missed: boolean;
+const backEndNames = { sqlite: 'SQLite', mysql: 'MariaDB' };
+/** Who asks for less means the parts above; these have commands of their own. */
+const otherPrograms = {
+  crossCheck: 'Corelarea cu e-Factura',
+  register: 'Registrul comerțului',
+};
+
+/** What has missed its limit or could not be measured. */
+const faults: string[] = [];
+const results: Results = {};
 try {
-  const results: Results = {};
   if (backEnds.has('sqlite'))
-    results.sqlite = await measure((name) => ({ DB_TYPE: 'sqlite', DB_PATH: join(folder, name) }));
+    results.sqlite = await measure('sqlite', (name) => ({ DB_TYPE: 'sqlite', DB_PATH: join(folder, name) }));
   if (backEnds.has('mariadb')) {
-    const port = String(await privateMariadb());
-    const server = { DB_TYPE: 'mysql', DB_HOST: '127.0.0.1', DB_PORT: port, DB_USER: 'root', DB_PASS: '' };
-    results.mysql = await measure((name) => ({ ...server, DB_NAME: name }));
+    await attempt('MariaDB', async () => {
+      const port = String(await privateMariadb());
+      const server = { DB_TYPE: 'mysql', DB_HOST: '127.0.0.1', DB_PORT: port, DB_USER: 'root', DB_PASS: '' };
+      results.mysql = await measure('mysql', (name) => ({ ...server, DB_NAME: name }));
+    });
   }
-  missed = print(results);
 } finally {
   for (const stop of stops.reverse()) await stop();
 }
-process.exit(missed ? 1 : 0);
+print(results);
+for (const [program, what] of Object.entries(values.only || values.on ? {} : otherPrograms)) {
+  const options = ['--import', 'tsx', join(import.meta.dirname, `${program}.ts`)];
+  const { status } = spawnSync(process.execPath, options, { stdio: 'inherit' });
+  if (status !== 0) faults.push(`${what}: vedeți mai sus`);
+}
+if (faults.length > 0) console.log(`\nPeste limită sau nemăsurate:\n  ${faults.join('\n  ')}`);
+process.exit(faults.length > 0 ? 1 : 0);
+
+/** What fails costs its own figures, and no others. */
+async function attempt(what: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    console.error(`${what}:`, error);
+    faults.push(`${what}: ${messageOf(error)}`);
+    await stopApplications();
+  }
+}
 
 /** What an option names, separated by commas: everything where it is not given. */
 function chosen<Name extends string>(option: string, names: readonly Name[], text?: string): Set<Name> {
@@ -178,29 +208,45 @@ async function privateMariadb(): Promise<number> {
 }
 
 /** The environment names a database; one that is not there yet is for the asking. */
-async function measure(database: (name: string) => Record<string, string>): Promise<Partial<Figures>> {
-  console.log(`Măsor pe ${database('').DB_TYPE}…`);
+async function measure(
+  backEnd: keyof Results,
+  database: (name: string) => Record<string, string>,
+): Promise<Partial<Figures>> {
+  const backEndName = backEndNames[backEnd];
+  console.log(`Măsor pe ${backEndName}…`);
   const size = Number(values.size);
   const figures: Partial<Figures> = {};
   const add = async (part: Part, measurePart: () => Promise<Partial<Figures>>) => {
-    if (wanted.has(part)) Object.assign(figures, await measurePart());
+    if (!wanted.has(part)) return;
+    await attempt(`${backEndName}, ${part}`, async () => void Object.assign(figures, await measurePart()));
   };
   await add('import', () => measureImport(generated(size), database('figures')));
   await add('memory', () => measureMemory(generated(400), database('memory')));
   if (ofLargeCompany.some((part) => wanted.has(part))) {
-    const application = await startApplication(database('views'));
-    const importId = await application.ask<number>('company');
-    await add('users', () => measureUsers(application, importId, generated(Math.min(60, size))));
-    await application.ask('results');
-    await add('views', () => measureViews(application, importId));
-    await add('tools', () => application.ask<Partial<Figures>>('tools'));
-    await add('group', () => application.ask<Partial<Figures>>('group'));
-    await add('periods', async () => ({ firmPeriods: await application.ask<number>('periods') }));
-    await add('portfolio', async () => ({ portfolio: await application.ask<number>('portfolio') }));
-    await add('valuation', async () => ({ valuation: await application.ask<number>('valuation') }));
-    await add('products', () => application.ask<ProductFigures>('products'));
-    await application.stop();
-    await add('export', () => measureExport(database('views')));
+    await attempt(`${backEndName}, importul mare`, async () => {
+      let application = await startApplication(database('views'));
+      const importId = await application.ask<number>('company');
+      /** A part that fails takes the server along. */
+      const running = async () => {
+        if (application.hasEnded()) {
+          application = await startApplication(database('views'));
+          await application.ask('rest');
+        }
+        return application;
+      };
+      const ask = async <T>(question: Question) => (await running()).ask<T>(question);
+      await add('users', async () => measureUsers(await running(), importId, generated(Math.min(60, size))));
+      await ask('results');
+      await add('views', async () => measureViews(await running(), importId));
+      await add('tools', () => ask<Partial<Figures>>('tools'));
+      await add('group', () => ask<Partial<Figures>>('group'));
+      await add('periods', async () => ({ firmPeriods: await ask<number>('periods') }));
+      await add('portfolio', async () => ({ portfolio: await ask<number>('portfolio') }));
+      await add('valuation', async () => ({ valuation: await ask<number>('valuation') }));
+      await add('products', () => ask<ProductFigures>('products'));
+      await application.stop();
+      await add('export', () => measureExport(database('views')));
+    });
   }
   await add('faulty', () => measureFaulty(generated(size, '000000'), database('faulty')));
   await add('administration', async () =>
@@ -289,23 +335,22 @@ async function barePass(file: string): Promise<number> {
   return performance.now() - start;
 }
 
-/** Answers whether a limit was missed. */
-function print(results: Results): boolean {
-  let anyMissed = false;
+function print(results: Results): void {
   const cell = (text: string) => text.padStart(22);
-  const backEnd = { sqlite: 'SQLite', mysql: 'MariaDB' };
   const types = (['sqlite', 'mysql'] as const).filter((type) => results[type]);
-  console.log(`\n${''.padEnd(42)}${types.map((type) => cell(backEnd[type])).join('')}`);
+  console.log(`\n${''.padEnd(42)}${types.map((type) => cell(backEndNames[type])).join('')}`);
   for (const { figure, text, unit, most } of limits) {
     if (values.only && !types.some((type) => figure in (results[type] ?? {}))) continue;
     const cells = types.map((type) => {
-      const value = results[type]?.[figure] ?? Number.NaN;
+      const value = results[type]?.[figure];
+      // Its part has failed.
+      if (value === undefined) return cell('–');
       const limit = typeof most === 'number' ? most : most[type];
-      const holds = value <= limit;
-      anyMissed ||= !holds;
-      return cell(`${value.toFixed(unit === '×' ? 2 : 0)} ${unit} (≤ ${limit})${holds ? '' : ' !'}`);
+      const measured = `${value.toFixed(unit === '×' ? 2 : 0)} ${unit} (≤ ${limit})`;
+      if (value <= limit) return cell(measured);
+      faults.push(`${backEndNames[type]}, ${text}: ${measured}`);
+      return cell(`${measured} !`);
     });
     console.log(`${text.padEnd(42)}${cells.join('')}`);
   }
-  return anyMissed;
 }

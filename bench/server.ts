@@ -16,7 +16,6 @@ import { measureValuation } from './valuation.ts';
 /** The application's own server in a process of its own, with a watch on its event loop. */
 
 const report = { steps: [] as Moment[], holds: [] as Report['holds'] };
-let company: Promise<number> | undefined;
 /** The system's own count of the highest begins with what the parent process took. */
 let peakMemory = 0;
 
@@ -47,12 +46,12 @@ async function answer(question: unknown): Promise<void> {
   const answers: Record<Question, () => unknown> = {
     report: () => ({ ...report, peakMemory }),
     rest: backgroundEnded,
-    company: () => (company ??= storeLargeCompany(getDatabase(), ana.id, 1_000_000)),
-    results: async () => storeResults(getDatabase(), (await company) ?? 0, 137_000),
+    company,
+    results: async () => storeResults(getDatabase(), await company(), 137_000),
     tools: async () => {
       // Its client would count among the server's memory.
       const { measureTools } = await import('./tools.ts');
-      return measureTools(ana.id, (await company) ?? 0);
+      return measureTools(ana.id, await company());
     },
     // Others' than the first user's: the export that is measured next takes his only import.
     group: () => measureGroupReport(base, ion),
@@ -63,6 +62,13 @@ async function answer(question: unknown): Promise<void> {
     administration: () => storeManyUsers(users),
   };
   process.send?.((await answers[question as Question]()) ?? null);
+}
+
+/** The first user's only import, which an earlier server on the same database may have stored. */
+async function company(): Promise<number> {
+  const db = getDatabase();
+  const known = await db.get<{ id: number }>('SELECT id FROM imports WHERE user_id = ?', [ana.id]);
+  return known?.id ?? storeLargeCompany(db, ana.id, 1_000_000);
 }
 
 /** Whom an earlier server on the same database may have left there. */

@@ -68,9 +68,9 @@ export async function measureUsers(
     while (performance.now() < end) times.push(await importTime(application, file, user));
     return times;
   });
-  const imports = (await Promise.all(uploading)).flat();
-  isOver = true;
-  await Promise.all(reading);
+  const uploaded = Promise.all(uploading).finally(() => (isOver = true));
+  const [times] = await Promise.all([uploaded, ...reading]);
+  const imports = times.flat();
   return {
     pageWait: waits.sort((a, b) => a - b)[Math.floor(waits.length * 0.95)] ?? Infinity,
     busyImport: imports.reduce((sum, time) => sum + time, 0) / imports.length / alone,

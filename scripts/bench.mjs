@@ -6,7 +6,3 @@ installPackages();
 // The loader that compiles on the way would count among the server's memory.
 run('node', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.bench.json']);
 run('node', ['--import', 'tsx', 'bench/index.ts', ...process.argv.slice(2)]);
-// Who asks for less means the parts of that one; these have commands of their own.
-const isWhole = !process.argv.some((option) => ['--only', '--on'].includes(option));
-for (const name of isWhole ? ['crossCheck', 'register'] : [])
-  run('node', ['--import', 'tsx', `bench/${name}.ts`]);
