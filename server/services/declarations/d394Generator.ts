@@ -12,9 +12,8 @@ import { vatOnPayment } from './paidVat/index.ts';
 import { askOfPartners, rowsOfForm } from './d394Rows.ts';
 import { issuedSeries } from './d394Series.ts';
 import { byPartnerAndRate, byRate, partnersByKind, totalsOf } from './d394Summaries.ts';
-import { isOnCashVat } from './declarationComparison.ts';
 import { firmOnForm } from './firmOnForm.ts';
-import { ownRegistration } from './ownRegistration.ts';
+import { isOnCashVat, ownRegistration } from './ownRegistration.ts';
 
 export { TIP_OPERATIE_LABELS } from '../../../contract/d394Form.ts';
 

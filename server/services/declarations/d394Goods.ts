@@ -5,8 +5,8 @@ import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { addTo, groupedBy } from '../../utils/lists.ts';
 import { sumOf } from '../../utils/money.ts';
 import { soldLines, type Books, type InvoiceKind } from '../books/index.ts';
+import { wholeEitherWay as lei } from '../statements/statementRows.ts';
 import type { InvoicedPart } from './d394InvoiceCounts.ts';
-import { lei } from './declarationXml.ts';
 import { withoutCode, writtenCode } from './uncodedVat.ts';
 
 type Row = Pick<D394Operation, 'key' | 'tip' | 'tip_partener' | 'cota'> & {

@@ -22,7 +22,7 @@ import { filedBy, readDeclaration, type Attributes, type DeclarationForm } from 
 import { packer, uploadedOperations, type DeclaredOperation, type Operations } from './declaredOperations.ts';
 import { declaredSums } from './declaredSums.ts';
 import { bookedTypes, domesticTrade, growingScope, type Scope } from './domesticTrade.ts';
-import { ownRegistration } from './ownRegistration.ts';
+import { isOnCashVat, ownRegistration } from './ownRegistration.ts';
 
 /** With what is stored and shown to nobody. */
 export type Comparison = DeclarationComparisonResult & {
@@ -355,10 +355,6 @@ async function comparedImport(importId: number, tip: CompanionType): Promise<Imp
   const lack = lackBeside(tip, file);
   if (lack) throw new Error(lack);
   return file;
-}
-
-export function isOnCashVat(companyTaxType: string | null | undefined): boolean {
-  return companyTaxType?.trim() === '100040';
 }
 
 /** By which the uploaded declaration is found again. */

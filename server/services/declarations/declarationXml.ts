@@ -46,6 +46,3 @@ function written(attributes: Attributes): string {
 
 /** Characters that no XML file may hold, not even as references. */
 const notInXml = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
-
-/** Halves away from zero; never minus zero. */
-export { wholeEitherWay as lei } from '../statements/statementRows.ts';

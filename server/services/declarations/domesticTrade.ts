@@ -16,7 +16,6 @@ import { inTurns } from '../../utils/longLists.ts';
 import { round2 } from '../../utils/money.ts';
 import type { Books, InvoiceKind } from '../books/index.ts';
 import { partnersOf } from './bookedPartners.ts';
-import type { Operations } from './declaredOperations.ts';
 import { invoicedSums, type InvoicedSum } from './invoicedSums.ts';
 import { ownRegistration } from './ownRegistration.ts';
 import { isDuePaidInPlace, isReversedInPlace, rateInPlaceOf, strangeVat } from './uncodedVat.ts';
@@ -47,9 +46,9 @@ interface Declared {
   cui_partener: string | null;
 }
 
-/** The scope of a declaration; null where none is known. */
+/** The scope of a declaration that gives its operations one by one; null where none is known. */
 export async function scopeOfDeclaration(
-  operations: Operations | null,
+  operations: ((take: (operation: Declared) => void) => Promise<void>) | null,
   months: Months | null,
 ): Promise<Scope> {
   const { scope, add } = growingScope();

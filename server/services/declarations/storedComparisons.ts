@@ -30,11 +30,11 @@ import {
   compareOperations,
   compareStoredReturn,
   compareUploadedDeclaration,
-  isOnCashVat,
   type Comparison,
 } from './declarationComparison.ts';
 import type { OperationRow } from './declarationParser.ts';
 import { keepOperations, keptOperations, uploadedOperations, type Operations } from './declaredOperations.ts';
+import { isOnCashVat } from './ownRegistration.ts';
 import { operationsOfRow } from './partnerBreakdown.ts';
 import { findDeclaration } from './uploadedDeclarations.ts';
 

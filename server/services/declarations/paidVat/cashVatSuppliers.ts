@@ -4,7 +4,7 @@ import { sumOf } from '../../../utils/money.ts';
 import { prefixCondition, type Books } from '../../books/index.ts';
 import { findImport } from '../../books/views/record.ts';
 import { companyCodes } from '../bookedPartners.ts';
-import { ownSheet } from '../firmOnForm.ts';
+import { ownSheet } from '../ownRegistration.ts';
 import type { DueVat } from './dueVat.ts';
 import type { MovedVat } from './movedVat.ts';
 import { fiveYearsBefore, ratesPaidOn } from './paidPrices.ts';

@@ -2,7 +2,7 @@ import type { Months } from '../../../../contract/declaredMonths.ts';
 import type { D394Information } from '../../../../contract/generatedDeclarations.ts';
 import { vatRatesSince } from '../../../data/legalLimits.ts';
 import type { Books, InvoiceKind } from '../../books/index.ts';
-import { lei } from '../declarationXml.ts';
+import { wholeEitherWay as lei } from '../../statements/statementRows.ts';
 import {
   fromCashVat,
   hasLeftCashVat,
