@@ -3,10 +3,10 @@ import { lengthOf, monthsOfFile, type FilePeriod } from '../../../contract/decla
 import { holds, kindOf } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase } from '../../config/database.ts';
+import { sortedByName } from '../../utils/alphabet.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
 import { isKept, isStored } from './views/record.ts';
-import { sortedByName } from './views/order.ts';
 
 /** A stretch of months of one company, with the books that count for it. */
 export interface FirmPeriod {

@@ -1,9 +1,9 @@
 import type { ResultStatus, VerificationResult } from '../../../contract/results.ts';
 import { getDatabase } from '../../config/database.ts';
+import { sortedByName } from '../../utils/alphabet.ts';
 import { textOfHtml } from '../../utils/html.ts';
 import { openBooks } from '../books/index.ts';
 import { isCurrent } from '../books/views/currentResults.ts';
-import { sortedByName } from '../books/views/order.ts';
 import { allInSlices } from '../books/views/slices.ts';
 import { suggestionStart } from './advice.ts';
 

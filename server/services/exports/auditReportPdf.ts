@@ -29,7 +29,8 @@ import {
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
 import { groupedBy } from '../../utils/lists.ts';
-import { importRecord, importSummary } from '../books/views/record.ts';
+import { importRecord } from '../books/views/record.ts';
+import { importSummary } from '../books/views/summary.ts';
 import {
   countOf,
   plainDetails,

@@ -2,6 +2,7 @@ import { cuiCanonic, digitsOfCode, firmCode } from '../../../contract/companyCod
 import type { PortfolioClient, PortfolioRoutes } from '../../../contract/portfolio.ts';
 import { safeEmail } from '../../base/mail/address.ts';
 import { getDatabase } from '../../config/database.ts';
+import { sortedByName } from '../../utils/alphabet.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { addTo, placeholders } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
@@ -15,7 +16,6 @@ import {
   prefixCondition,
   type FirmPeriod,
 } from '../books/index.ts';
-import { sortedByName } from '../books/views/order.ts';
 import { isStored } from '../books/views/record.ts';
 import { taxAuthorityOn } from './firmRegistries.ts';
 import { firmsByCode, keepFirmDetails } from './firms.ts';

@@ -2,6 +2,7 @@ import { firmCode } from '../../../../contract/companyCodes.ts';
 import { kindOf } from '../../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import type { StoredResult } from '../../../../contract/results.ts';
+import { sortedByName } from '../../../utils/alphabet.ts';
 import { cutText } from '../../../utils/cutText.ts';
 import { groupedBy } from '../../../utils/lists.ts';
 import { Refusal } from '../../../utils/refusal.ts';
@@ -19,7 +20,6 @@ import {
   periodsOf,
   type FirmPeriod,
 } from '../../books/index.ts';
-import { sortedByName } from '../../books/views/order.ts';
 import { adviceIn, plainDetails } from '../../corelatii/resultGroups.ts';
 import { resultCounts, resultRows } from '../../corelatii/resultViews.ts';
 import { listWatched } from '../../monitoring/watchlist.ts';

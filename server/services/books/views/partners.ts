@@ -1,8 +1,8 @@
 import type { CustomerRow, SupplierRow } from '../../../../contract/importViews.ts';
+import { sortKey } from '../../../utils/alphabet.ts';
 import { compareTexts, sortedInTurns } from '../../../utils/longLists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { slices } from '../slices.ts';
-import { sortKey } from './order.ts';
 import { inParts } from './slices.ts';
 
 /** By name, in slices: a shop may have tens of thousands of customers. */
