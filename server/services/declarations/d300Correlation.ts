@@ -294,14 +294,15 @@ interface Due {
 async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | null): Promise<TaxedAmounts> {
   const amounts = new Map<string, Amounts>();
   const add: Add = (code, sum) => addTo(amounts, code, sum);
-  const [sales, purchases, journal, ofCashVat, rateOf] = await Promise.all([
-    sumsByCode(books, 'sales', months),
-    sumsByCode(books, 'purchase', months),
-    journalSums(books, months),
+  const kinds = ['sales', 'purchase'] as const;
+  const coded = (await Promise.all(kinds.map((kind) => codedSums(books, kind, months)))).flat();
+  const [journal, ofCashVat, rateOf, ...uncoded] = await Promise.all([
+    journalSums(books, coded, months),
     codesOfCashVat(books),
     ratesOfCodes(books),
+    ...kinds.map((kind) => uncodedSums(books, kind, months)),
   ]);
-  for (const sum of [...sales, ...purchases]) add(sum.code, sum);
+  for (const sum of [...uncoded.flat(), ...coded]) add(sum.code, sum);
   const invoiced = [...amounts.keys()];
   const toldByVat = await addEntries(books, journal, invoiced, months, add);
   for (const code of marginCodes) {
@@ -345,25 +346,28 @@ async function taxedAmounts(books: Books, onCashVat: boolean, months: Months | n
 
 type Add = (code: string, amounts: Amounts) => void;
 
-/** In parts: the same code may stand there more than once. VAT without a code counts under the usual one of its rate. */
-async function sumsByCode(books: Books, kind: InvoiceKind, months: Months | null) {
-  const uncoded = await invoicedSums(books, kind, {
+/** In parts: the same code may stand there more than once. */
+async function codedSums(books: Books, kind: InvoiceKind, months: Months | null): Promise<TaxedCode[]> {
+  const all: TaxedCode[] = [];
+  for await (const sums of books[kind === 'sales' ? 'sales' : 'purchases'].slices<TaxedCode>({
+    select: 'line.tax_code AS code, SUM(line.base) AS base, SUM(line.vat) AS vat',
+    where: "line.tax_code <> ''",
+    months,
+    groupBy: 'line.tax_code',
+  })) {
+    all.push(...sums);
+  }
+  return all;
+}
+
+/** VAT without a code counts under the usual one of its rate. */
+async function uncodedSums(books: Books, kind: InvoiceKind, months: Months | null): Promise<TaxedCode[]> {
+  const sums = await invoicedSums(books, kind, {
     partOf: (code) => usualCodeOf(kind, code),
     without: [...taxCodes.keys()],
     months,
   });
-  const all = uncoded.map(({ part: code, base, vat }) => ({ code, base, vat }));
-  for await (const sums of books[kind === 'sales' ? 'sales' : 'purchases'].slices<Amounts & { code: string }>(
-    {
-      select: 'line.tax_code AS code, SUM(line.base) AS base, SUM(line.vat) AS vat',
-      where: "line.tax_code <> ''",
-      months,
-      groupBy: 'line.tax_code',
-    },
-  )) {
-    all.push(...sums);
-  }
-  return all;
+  return sums.map(({ part: code, base, vat }) => ({ code, base, vat }));
 }
 
 async function unregisteredSums(books: Books, months: Months | null): Promise<ReadonlyMap<string, Amounts>> {
@@ -382,13 +386,21 @@ async function unregisteredSums(books: Books, months: Months | null): Promise<Re
   return found;
 }
 
-/** The same of the journal. */
-async function journalSums(books: Books, months: Months | null): Promise<NoteSum[]> {
+/**
+ * The same of the journal. Codes of sales and purchases that invoices carry are most of it, and nobody asks what they come
+ * to here.
+ */
+async function journalSums(books: Books, invoiced: TaxedCode[], months: Months | null): Promise<NoteSum[]> {
   const all: NoteSum[] = [];
+  const found = new Set(invoiced.map(({ code }) => code));
+  const unasked = [...taxCodes.values()].flatMap(({ code, kind }) =>
+    kind !== 'note' && found.has(code) && !marginCodes.includes(code) ? [code] : [],
+  );
+  const isAsked = unasked.length > 0 ? `AND line.tax_code NOT IN (${placeholders(unasked)})` : '';
   for await (const sums of books.slices<NoteSum>({
     select: `line.tax_code AS code, ${outside(['4', '5'], earned)} AS base,
       ${outside(['4', '5'], signedVat(earned))} AS vat, SUM(CASE WHEN ${isOn(['4427'])} THEN ${signedVat(earned)} ELSE 0 END) AS collected`,
-    ...journalOf(months, prefixCondition('line.tax_code', ['3'])),
+    ...journalOf(months, `${prefixCondition('line.tax_code', ['3'])} ${isAsked}`, unasked),
     groupBy: 'line.tax_code',
   })) {
     all.push(...sums);
@@ -437,7 +449,7 @@ async function addEntries(
   const { postsInvoice } = await books.postedInvoices();
   for await (const sums of entriesUnder(books, codes, months)) {
     for (const { code, entry, ...amounts } of sums) {
-      if (adjustedVatCodes.includes(code) || !postsInvoice(entry)) add(code, amounts);
+      if (adjusted.has(code) || !postsInvoice(entry)) add(code, amounts);
     }
   }
   return toldByVat;
@@ -490,7 +502,7 @@ async function* entriesUnder(
         onPartner: columns.onPartner[place] ?? 0,
       });
     }
-    const rests = new Map(sums.flatMap((sum) => (sum.entry === open[0]?.entry ? [[sum.code, sum]] : [])));
+    const rests = new Map(sums.filter(({ entry }) => entry === open[0]?.entry).map((sum) => [sum.code, sum]));
     for (const begun of open) {
       const rest = rests.get(begun.code);
       if (!rest) sums.push(begun);
@@ -517,9 +529,12 @@ const isOnVat = isOn(['4426', '4427']);
 const isCorrection = `line.tax_code IN (${correctionCodes.map((code) => `'${code}'`).join(', ')})`;
 const isOnPartner = `(${isCorrection} AND NOT ${isOnVat} AND ${isOn(settled)})`;
 
+/** Asked for each entry: the list has a hundred codes. */
+const adjusted = new Set(adjustedVatCodes);
+
 function countedSums({ code, base, vat, onVat, onPartner }: CodedSum): Amounts {
   // VAT that may not be deducted after all is an expense, and lessens what was deducted.
-  if (adjustedVatCodes.includes(code)) return { base: 0, vat: vat || base || -onVat || -onPartner };
+  if (adjusted.has(code)) return { base: 0, vat: vat || base || -onVat || -onPartner };
   const sign = taxCodes.get(code)?.kind === 'sales' ? 1 : -1;
   if (base !== 0 || vat !== 0) return { base: sign * base, vat: sign * (vat || onVat) };
   if (!correctionCodes.includes(code)) return { base: 0, vat: 0 };
@@ -566,11 +581,9 @@ async function amountsWithoutInvoice(books: Books, codes: string[], months: Mont
   for (const kind of ['sales', 'purchase'] as const) {
     const invoices = kind === 'sales' ? books.sales : books.purchases;
     for await (const sums of invoices.slices<Amounts & { code: string; invoice: number }>({
-      select:
-        'line.invoice_id AS invoice, line.tax_code AS code, SUM(line.base) AS base, SUM(line.vat) AS vat',
+      select: 'line.invoice_id AS invoice, line.tax_code AS code, line.base, line.vat',
       where: "line.tax_code <> ''",
       months,
-      groupBy: 'line.invoice_id, line.tax_code',
     })) {
       for (const { code, invoice, base, vat } of sums) {
         const known = posted.get(keyOf(groups[kind].get(invoice) ?? 0, code));

@@ -56,15 +56,15 @@ export async function withVatOfAccounts(
     if (!ofSide.some(isJudged)) continue;
     const besides: Beside =
       side === 'collected'
-        ? [sumOf(uncertain, 'vat'), 'codurile fără rând sigur']
-        : [await halfOfCars(books), 'jumătatea nededusă a TVA de la autoturisme'];
+        ? [() => sumOf(uncertain, 'vat'), 'codurile fără rând sigur']
+        : [() => halfOfCars(books), 'jumătatea nededusă a TVA de la autoturisme'];
     const account = {
       side,
       vat: uncoded[side],
       besides,
       givenBack: side === 'collected' ? givenBack : nothing,
     };
-    for (const [row, checks] of withReasons(ofSide, account, month)) {
+    for (const [row, checks] of await withReasons(ofSide, account, month)) {
       explained.set(row, checks);
     }
   }
@@ -190,8 +190,8 @@ function isHalfOf(price: number, vat: number): boolean {
   return half <= 0.02 && half < distance(rates);
 }
 
-/** VAT that explains a row together with that of the account, and what it is. */
-type Beside = [vat: number, what: string];
+/** VAT that explains a row together with that of the account, read only where it may, and what it is. */
+type Beside = [vat: () => number | Promise<number>, what: string];
 
 interface VatOfAccount {
   side: Side;
@@ -202,17 +202,18 @@ interface VatOfAccount {
 }
 
 /** The rows that this VAT explains, or where it explains none, those that may have a part of it. */
-function withReasons(
+async function withReasons(
   rows: ComparedRow[],
   { side, vat, besides: [others, ofOthers], givenBack }: VatOfAccount,
   month: string,
-): [ComparedRow, ComparisonCheck[]][] {
+): Promise<[ComparedRow, ComparisonCheck[]][]> {
   if (Math.abs(vat) < 1 && !rows.some(({ hasCashVat }) => hasCashVat)) return [];
   const possible = rows.filter((row) => differs(row) && mayComeFromAccount(row, givenBack, month));
   const fitting = possible.filter(isAtItsRate);
   const whole = fitting.filter((row) => !fitting.some((other) => isPartOf(row, other)));
   const alone = comingTo(vat, whole) ?? [];
-  const found = alone.length > 0 ? alone : (comingTo(vat + others, whole) ?? []);
+  const isTold = alone.length > 0 || whole.length === 0;
+  const found = isTold ? alone : (comingTo(vat + (await others()), whole) ?? []);
 
   const more = `contul ${vatAccounts[side]} are cu ${fmtNum(Math.abs(vat))} lei mai ${vat < 0 ? 'puțin' : 'mult'} decât s-a găsit după coduri`;
   if (found.length === 0) {
