@@ -28,7 +28,7 @@ import {
 import { gradeOf, makeCheck, summaryOf } from './checkRows.ts';
 import type { D300Record } from './d300Parser.ts';
 import { d300RowMeta, hasNoCertainRow, rowsToCompare, type Buckets } from './d300SaftMapping.ts';
-import { withVatOfAccounts, type ComparedRow } from './d300UncodedVat.ts';
+import { vatOfAccounts, withVatOfAccounts, type ComparedRow } from './d300UncodedVat.ts';
 import { ratesOfCodes } from './domesticTrade.ts';
 import { invoicedSums } from './invoicedSums.ts';
 import { ownRegistration } from './ownRegistration.ts';
@@ -48,21 +48,30 @@ export async function correlateD300WithSaft(
   const month = monthStart(d300);
   const [standardRate = 0] = vatRatesSince(month, { standard: true });
   const uncertain = uncertainCodes(saft, standardRate);
-  const rows: ComparedRow[] = [];
+  const rows: (ComparedRow & { buckets: Buckets })[] = [];
   for (const [element, buckets] of rowsToCompare(Object.keys(d300.rows), hasNewRates(d300))) {
     const { baza: base = 0, tva: vat = 0 } = d300.rows[element] ?? {};
     const found = await saftSideOf(saft, buckets, vat);
-    const checks = await withLeftOut(checksOf(element, { base, vat }, found), saft, buckets, uncertain);
+    const checks = checksOf(element, { base, vat }, found);
     const codes = Object.values(buckets).flat();
     const [ofCodes, ofCars] = [totalOf(saft.amounts, codes), halfNotDeducted(saft.amounts, codes)];
     const difference = {
       base: base - ofCodes.base - ofCars.base,
       vat: vat - ofCodes.vat - ofCars.vat,
     };
-    rows.push({ element, codes, checks, difference, hasCashVat: found.hasCashVat });
+    rows.push({ element, codes, buckets, checks, difference, hasCashVat: found.hasCashVat });
   }
-  // Of some months of an import nobody knows what the accounts have without a code.
-  const explained = months ? rows : await withVatOfAccounts(rows, books, saft.amounts, uncertain, month);
+  // At once: MariaDB reads the journal for both.
+  const [judged, accounts] = await Promise.all([
+    Promise.all(
+      rows.map(async ({ buckets, ...row }): Promise<ComparedRow> => {
+        return { ...row, checks: await withLeftOut(row.checks, saft, buckets, uncertain) };
+      }),
+    ),
+    // Of some months of an import nobody knows what the accounts have without a code.
+    months ? null : vatOfAccounts(rows, books, saft.amounts, uncertain),
+  ]);
+  const explained = accounts ? await withVatOfAccounts(judged, books, accounts, uncertain, month) : judged;
   const comparatii = explained.flatMap(({ checks }) => checks);
   comparatii.push(...withoutCertainRow(uncertain));
   return { comparatii, summary: summaryOf(comparatii) };

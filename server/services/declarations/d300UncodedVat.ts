@@ -35,14 +35,13 @@ type Side = keyof typeof vatAccounts;
 const sideOf = (element: string): Side =>
   Number.parseInt(element) < 18 || ['64', '65'].includes(element) ? 'collected' : 'deductible';
 
-/** Rows whose differences come to the VAT that 4427 or 4426 has without a code are right. */
-export async function withVatOfAccounts(
+/** What the accounts of VAT have beyond the tax codes, and what customers were given back. */
+export async function vatOfAccounts(
   rows: ComparedRow[],
   books: Books,
   amounts: ReadonlyMap<string, Amounts>,
   uncertain: readonly Amounts[],
-  month: string,
-): Promise<ComparedRow[]> {
+) {
   const isLower = rows.some(
     ({ element, difference }) => sideOf(element) === 'collected' && difference.vat < 0,
   );
@@ -50,6 +49,17 @@ export async function withVatOfAccounts(
     vatWithoutCode(books, amounts, uncertain),
     isLower ? givenBackToCustomers(books) : nothing,
   ]);
+  return { uncoded, givenBack };
+}
+
+/** Rows whose differences come to the VAT that 4427 or 4426 has without a code are right. */
+export async function withVatOfAccounts(
+  rows: ComparedRow[],
+  books: Books,
+  { uncoded, givenBack }: Awaited<ReturnType<typeof vatOfAccounts>>,
+  uncertain: readonly Amounts[],
+  month: string,
+): Promise<ComparedRow[]> {
   const explained = new Map<ComparedRow, ComparisonCheck[]>();
   for (const side of ['collected', 'deductible'] as const) {
     const ofSide = rows.filter(({ element }) => sideOf(element) === side);
