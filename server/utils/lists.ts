@@ -1,4 +1,4 @@
-/** Parts of a list; ids of an IN condition go in parts of 500. */
+/** Parts of a list; ids of an IN condition go in parts of 500, outside a transaction with `slicesInTurns`. */
 export function* slicesOf<T>(list: readonly T[], length: number): Generator<T[]> {
   for (let start = 0; start < list.length; start += length) yield list.slice(start, start + length);
 }

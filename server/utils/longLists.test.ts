@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { turnsDuring } from '../../test/setup/turns.ts';
-import { compareTexts, sortedInTurns } from './longLists.ts';
+import { compareTexts, slicesInTurns, sortedInTurns } from './longLists.ts';
 
 test.each([0, 1, 5000, 5001, 23_456])(
   'sorts %i items as others do, with turns in between',
@@ -13,3 +13,23 @@ test.each([0, 1, 5000, 5001, 23_456])(
     expect(turns).toBeGreaterThanOrEqual(Math.floor(length / 5000));
   },
 );
+
+test.each([
+  { title: 'long work with one list', lists: 1, length: 20_500, milliseconds: 3, least: 5 },
+  { title: 'long work with many short lists', lists: 41, length: 3, milliseconds: 3, least: 5 },
+  { title: 'what is done at once', lists: 1, length: 20_500, milliseconds: 0, least: 0 },
+])('gives others $least turns in $title', async ({ lists, length, milliseconds, least }) => {
+  const ids = new Set(Array.from({ length }, (_item, id) => id));
+  const found: number[] = [];
+  const turns = await turnsDuring(async () => {
+    for (let list = 0; list < lists; list += 1) {
+      for await (const some of slicesInTurns(ids)) {
+        found.push(...some);
+        for (const since = performance.now(); performance.now() - since < milliseconds;);
+      }
+    }
+  });
+  expect(found).toEqual(Array.from({ length: lists }, () => [...ids]).flat());
+  if (least === 0) expect(turns).toBe(0);
+  else expect(turns).toBeGreaterThanOrEqual(least);
+});

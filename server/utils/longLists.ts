@@ -19,6 +19,23 @@ export async function inTurns<Item>(items: Iterable<Item>, take: (item: Item) =>
   }
 }
 
+/**
+ * The ids of an IN condition, or what has them, in parts of 500; others have their turn in between, but only where it is
+ * due. Never inside a transaction: on SQLite others would write into it.
+ */
+export async function* slicesInTurns<Item>(items: Iterable<Item>): AsyncGenerator<Item[]> {
+  for (const some of slicesOf([...items], 500)) {
+    const since = performance.now();
+    yield some;
+    held += performance.now() - since;
+    if (held < 20) continue;
+    held = 0;
+    await turnOfEventLoop();
+  }
+}
+/** In milliseconds, by all of them together: some are asked a thousand times for a few ids. */
+let held = 0;
+
 /** As `flatMap`. */
 export async function flatMapInTurns<Item, Found>(
   items: Iterable<Item>,
