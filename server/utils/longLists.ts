@@ -20,8 +20,8 @@ export async function inTurns<Item>(items: Iterable<Item>, take: (item: Item) =>
 }
 
 /**
- * The ids of an IN condition, or what has them, in parts of 500; others have their turn in between, but only where it is
- * due. Never inside a transaction: on SQLite others would write into it.
+ * The ids of an IN condition, or what has them, in parts of 500. Others have their turn in between as soon as it is due;
+ * never inside a transaction, for whose end they wait.
  */
 export async function* slicesInTurns<Item>(items: Iterable<Item>): AsyncGenerator<Item[]> {
   for (const some of slicesOf([...items], 500)) {

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { getDatabase } from '../../config/database.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 
 /*
@@ -14,7 +15,7 @@ import { Refusal } from '../../utils/refusal.ts';
  */
 export function sourcesIn(table: string, standing: string): (ids: Iterable<number>) => void {
   const allStand = async (ids: number[]) => {
-    for (const part of slicesOf(ids, 500)) {
+    for await (const part of slicesInTurns(ids)) {
       const found = await getDatabase().get<{ count: number }>(
         `SELECT COUNT(*) AS count FROM ${table} WHERE id IN (${placeholders(part)}) AND ${standing}`,
         part,

@@ -1,7 +1,8 @@
 import type { BreakEven, CostLine } from '../../../contract/analyses/figures.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { figuresOfPeriods, startsWithAny, yearToDate } from '../books/index.ts';
 import { wholeImport } from '../books/views/record.ts';
@@ -63,7 +64,7 @@ interface Cost extends CostLine {
 /** Without the entries that close them, as the figures of a period have them. */
 async function costsOf(importIds: number[]): Promise<Cost[]> {
   const sums = new Map<string, { valoare: number; name: string }>();
-  for (const ids of slicesOf(importIds, 500)) {
+  for await (const ids of slicesInTurns(importIds)) {
     const rows = await getDatabase().all<{ cont: string; valoare: number; name: string | null }>(
       `SELECT account_id AS cont, SUM(rulaj_debit - rulaj_credit) AS valoare,
          (SELECT MAX(account_description) FROM conturi WHERE import_id = MAX(moved.import_id)

@@ -2,8 +2,8 @@ import { isDate } from '../../../contract/calendar.ts';
 import type { ResultSubject } from '../../../contract/results.ts';
 import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { getDatabase } from '../../config/database.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { round2 } from '../../utils/money.ts';
 import { ensureDocumentSums, invoiceTables, openBooks, type InvoiceKind } from '../books/index.ts';
 
@@ -129,7 +129,7 @@ async function lookUp(importId: number, source: Source, subjects: Subject[]): Pr
   if (source.areSums && subjects.length > 0) await ensureDocumentSums(importId);
   const idOfCode = new Map<string, number>();
   const codes = subjects.flatMap(({ id, code }) => (id === undefined ? [code] : []));
-  for (const slice of slicesOf([...new Set(codes)], 500)) {
+  for await (const slice of slicesInTurns(new Set(codes))) {
     const rows = await db.all<{ id: number; code: string }>(
       `SELECT MIN(id) AS id, ${source.code} AS code FROM ${source.table}
        WHERE import_id = ? AND ${source.code} IN (${placeholders(slice)}) GROUP BY ${source.code}`,
@@ -140,7 +140,7 @@ async function lookUp(importId: number, source: Source, subjects: Subject[]): Pr
 
   const rows = new Map<number, DocumentRow & { amount: number }>();
   const ids = new Set([...idOfCode.values(), ...subjects.flatMap(({ id }) => id ?? [])]);
-  for (const slice of slicesOf([...ids], 500)) {
+  for await (const slice of slicesInTurns(ids)) {
     const documents = await db.all<DocumentRow>(
       `SELECT id, ${source.date} AS date, ${source.customer} AS customer, ${source.supplier} AS supplier
        FROM ${source.table} AS document WHERE id IN (${placeholders(slice)}) AND import_id = ?`,
@@ -154,7 +154,6 @@ async function lookUp(importId: number, source: Source, subjects: Subject[]): Pr
     );
     const amounts = new Map(sums.map(({ id, amount }) => [id, amount]));
     for (const row of documents) rows.set(row.id, { ...row, amount: amounts.get(row.id) ?? 0 });
-    await turnOfEventLoop();
   }
   return (id, code) => rows.get(id ?? idOfCode.get(code) ?? 0);
 }

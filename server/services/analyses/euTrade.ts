@@ -14,8 +14,8 @@ import {
 import type { Document } from '../../base/documents/wholeFile.ts';
 import { getDatabase } from '../../config/database.ts';
 import { romanianDate, withShownDays } from '../../utils/clock.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { hasDocuments, invoiceTables, openBooks, periodsOf, type InvoiceKind } from '../books/index.ts';
 import { COUNTRY_NAMES } from '../registries/viesApi.ts';
@@ -140,8 +140,8 @@ async function* tradeOf(importId: number, side: InvoiceKind, months: string[]) {
 /** As the latest import names them. */
 async function accountNames(importIds: number[], accounts: string[]): Promise<Map<string, string>> {
   const names = new Map<string, string>();
-  for (const ids of slicesOf(importIds, 500)) {
-    for (const codes of slicesOf([...new Set(accounts)], 500)) {
+  for await (const ids of slicesInTurns(importIds)) {
+    for await (const codes of slicesInTurns(new Set(accounts))) {
       const rows = await getDatabase().all<{ account: string; name: string }>(
         `SELECT account_id AS account, account_description AS name FROM conturi
          WHERE import_id IN (${placeholders(ids)}) AND account_id IN (${placeholders(codes)})
@@ -149,7 +149,6 @@ async function accountNames(importIds: number[], accounts: string[]): Promise<Ma
         [...ids, ...codes],
       );
       for (const { account, name } of rows) names.set(account, decodeXmlReferences(name));
-      await turnOfEventLoop();
     }
   }
   return names;

@@ -9,7 +9,8 @@ import {
   type TrendMetric,
 } from '../../../contract/analyses/periods.ts';
 import { getDatabase } from '../../config/database.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { round2 } from '../../utils/money.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import {
@@ -89,7 +90,7 @@ async function listedAccounts(
 ): Promise<(period: FirmPeriod, prefix: string) => boolean> {
   const listed = new Set<string>();
   const ids = periods.flatMap(({ imports }) => imports.map(({ id }) => id));
-  for (const these of slicesOf(ids, 500)) {
+  for await (const these of slicesInTurns(ids)) {
     const rows = await getDatabase().all<{ import_id: number; start: string }>(
       `SELECT DISTINCT import_id, SUBSTR(account_id, 1, 4) AS start FROM conturi
        WHERE import_id IN (${placeholders(these)}) AND ${prefixCondition('account_id', followedAccounts)}`,

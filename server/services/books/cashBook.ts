@@ -1,6 +1,7 @@
 import { getDatabase } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
+import { groupedBy, placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { round2 } from '../../utils/money.ts';
 import { prefixCondition, startsWithAny } from './accountCodes.ts';
 import {
@@ -160,7 +161,7 @@ async function* entriesWithCash(importId: number): AsyncGenerator<Line[]> {
      WHERE import_id = ? AND ${prefixCondition('account_id', [...desks, ...advances])} AND tranzactie_id IS NOT NULL`,
     [importId],
   );
-  for (const some of slicesOf(entries, 500)) {
+  for await (const some of slicesInTurns(entries)) {
     const sizes = await db.all<{ entry: number; size: number }>(
       `SELECT tranzactie_id AS entry, COUNT(*) AS size FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(some)}) GROUP BY tranzactie_id ORDER BY MIN(id)`,

@@ -2,7 +2,8 @@ import { singleRuns } from '../../base/work/singleRuns.ts';
 import { getDatabase } from '../../config/database.ts';
 import { taxCodes } from '../../data/taxCodes.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { versionOf } from '../../utils/versions.ts';
 import { tieInvoicesToEntries } from './invoiceEntries.ts';
 import { storeInvoiceSums } from './invoiceSums.ts';
@@ -27,7 +28,7 @@ const currentSums = versionOf(
 
 /** For all who read the sums of invoices and payments, or their entries. */
 export async function ensureDocumentSums(...importIds: number[]): Promise<void> {
-  for (const ids of slicesOf(importIds, 500)) {
+  for await (const ids of slicesInTurns(importIds)) {
     for (const id of await withoutSums(ids)) {
       await runs.run(id, async () => {
         // Somebody else may have stored them since.

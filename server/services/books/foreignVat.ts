@@ -1,6 +1,7 @@
 import { getDatabase } from '../../config/database.ts';
 import { foreignVatCodes } from '../../data/taxCodes.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { round2 } from '../../utils/money.ts';
 import { prefixCondition } from './accountCodes.ts';
 import { slices } from './slices.ts';
@@ -29,7 +30,7 @@ export async function foreignVat(importId: number): Promise<Record<keyof typeof 
   })) {
     for (const { entry } of rows) entries.add(entry);
   }
-  for (const ids of slicesOf([...entries], 500)) {
+  for await (const ids of slicesInTurns(entries)) {
     for (const [side, account] of Object.entries(vatAccounts) as [keyof typeof vatAccounts, string][]) {
       const sign = side === 'collected' ? 1 : -1;
       const isVat = prefixCondition('line.account_id', [account]);

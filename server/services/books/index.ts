@@ -1,7 +1,7 @@
 import { getDatabase } from '../../config/database.ts';
 import { isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { cashBook } from './cashBook.ts';
 import { chartOfAccounts } from './chartOfAccounts.ts';
 import { totalTurnover, type Turnover } from './figures.ts';
@@ -222,7 +222,7 @@ async function totalsOfInvoices(
 ) {
   await ensureDocumentSums(importId);
   const totals = new Map<number, InvoiceTotal>();
-  for (const some of slicesOf(ids, 500)) {
+  for await (const some of slicesInTurns(ids)) {
     const rows = await getDatabase().all<InvoiceTotal & { invoice: number }>(
       `SELECT ${invoiceTotal} FROM ${invoiceTables[kind].sums} line
        WHERE line.import_id = ? AND line.invoice_id IN (${placeholders(some)}) AND (${lines})
@@ -230,7 +230,6 @@ async function totalsOfInvoices(
       [importId, ...some],
     );
     for (const { invoice, ...total } of rows) totals.set(invoice, total);
-    await turnOfEventLoop();
   }
   return totals;
 }

@@ -1,6 +1,7 @@
 import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { addTo, placeholders, slicesOf } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { prefixCondition } from './accountCodes.ts';
 import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
 import { slices } from './slices.ts';
@@ -166,7 +167,7 @@ async function settlements(importId: number): Promise<Set<number>> {
     for (const { entry } of rows) touched.add(entry);
   }
   const found = new Set<number>();
-  for (const ids of slicesOf([...touched], 500)) {
+  for await (const ids of slicesInTurns(touched)) {
     // VAT that moves is even by itself. "4111 = 4428" is that of a sale, which some programs post as an entry of its own.
     const settling = await getDatabase().all<{ entry: number }>(
       `SELECT tranzactie_id AS entry FROM transaction_lines
@@ -177,7 +178,6 @@ async function settlements(importId: number): Promise<Set<number>> {
       ids,
     );
     for (const { entry } of settling) found.add(entry);
-    await turnOfEventLoop();
   }
   return found;
 }

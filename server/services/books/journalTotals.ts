@@ -2,6 +2,7 @@ import { getDatabase, type Value } from '../../config/database.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { versionOf } from '../../utils/versions.ts';
 import { singleRuns } from '../../base/work/singleRuns.ts';
 import { EntryPieces, type Piece } from './entryPieces.ts';
@@ -41,7 +42,7 @@ export async function storeJournalTotals(importId: number, sums: JournalSums): P
 
 /** For all who read them: imports stored before the totals were what they are get them on first sight. */
 export async function ensureJournalTotals(...importIds: number[]): Promise<void> {
-  for (const ids of slicesOf(importIds, 500)) {
+  for await (const ids of slicesInTurns(importIds)) {
     for (const id of await withoutTotals(ids)) {
       await runs.run(id, async () => {
         // Somebody else may have stored them since.

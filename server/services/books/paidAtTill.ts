@@ -1,5 +1,5 @@
-import { addTo, placeholders, slicesOf } from '../../utils/lists.ts';
-import { flatMapInTurns } from '../../utils/longLists.ts';
+import { addTo, placeholders } from '../../utils/lists.ts';
+import { flatMapInTurns, slicesInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import type { CashBook, CashWithPartner } from './cashBook.ts';
 import { paymentSlices } from './paymentSlices.ts';
@@ -123,7 +123,7 @@ function keysOf({ id, amount }: Pick<Payment, 'id' | 'amount'>): string[] {
 /** Under the customer and the day. */
 async function paymentsOf(importId: number, receipts: CashWithPartner[]): Promise<Map<string, Payment[]>> {
   const found = new Map<string, Payment[]>();
-  for (const customers of slicesOf([...new Set(receipts.map(({ partner }) => partner))], 500)) {
+  for await (const customers of slicesInTurns(new Set(receipts.map(({ partner }) => partner)))) {
     for await (const payments of paymentSlices<Payment>(importId, {
       select: `line.customer_id AS customer, payment.transaction_date AS day, payment.transaction_id AS id,
         payment.payment_method AS method, line.amount AS amount`,

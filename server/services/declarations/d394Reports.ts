@@ -8,8 +8,8 @@ import type {
 import { operationName, partnerKindName } from '../../../contract/d394Form.ts';
 import type { DeclarationImport, DeclarationOperation } from '../../../contract/declarations.ts';
 import { getDatabase } from '../../config/database.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
-import { compareTexts, inTurns } from '../../utils/longLists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { compareTexts, inTurns, slicesInTurns } from '../../utils/longLists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { compareOperations, madeOfDeclarations } from '../books/views/declaredRows.ts';
 import { slices } from '../books/slices.ts';
@@ -77,7 +77,7 @@ export function periodLabel({ luna, an }: Pick<DeclarationImport, 'luna' | 'an'>
 
 async function readDeclarations(ids: number[]): Promise<DeclarationImport[]> {
   const rows: DeclarationImport[] = [];
-  for (const part of slicesOf(ids, 500)) {
+  for await (const part of slicesInTurns(ids)) {
     const found = await getDatabase().all<DeclarationImport>(
       `SELECT ${declarationColumns} FROM d394_imports WHERE id IN (${placeholders(part)}) ORDER BY id`,
       part,

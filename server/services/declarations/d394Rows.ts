@@ -7,9 +7,8 @@ import { askingAhead } from '../../base/work/places.ts';
 import { getDatabase } from '../../config/database.ts';
 import { foreignVatCodes, isFromAbroad, isSoldToUnion, isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { romanianDate } from '../../utils/clock.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
-import { inTurns, sortedInTurns } from '../../utils/longLists.ts';
+import { addTo, groupedBy, placeholders } from '../../utils/lists.ts';
+import { inTurns, slicesInTurns, sortedInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { invoiceTables, openBooks, prefixCondition, type Books, type InvoiceKind } from '../books/index.ts';
 import { wholeEitherWay as lei } from '../statements/statementRows.ts';
@@ -353,7 +352,7 @@ async function withoutRate(trade: Traded[]): Promise<string[]> {
     for (const one of found) {
       if (one.kind === kind) for (const invoice of one.invoices) nameOf.set(invoice, one.who.name);
     }
-    for (const ids of slicesOf([...nameOf.keys()], 500)) {
+    for await (const ids of slicesInTurns(nameOf.keys())) {
       const rows = await getDatabase().all<{ id: number; number: string }>(
         `SELECT id, invoice_no AS number FROM ${invoiceTables[kind].invoices} WHERE id IN (${placeholders(ids)})`,
         ids,
@@ -365,7 +364,6 @@ async function withoutRate(trade: Traded[]): Promise<string[]> {
           `Factura „${decodeXmlReferences(numbers.get(id) ?? '')}” ${partner} are TVA fără cod de taxă, la nicio cotă cunoscută.`,
         );
       }
-      await turnOfEventLoop();
     }
   }
   return sentences;

@@ -5,7 +5,8 @@ import { isoTime } from '../../utils/clock.ts';
 import { cutText } from '../../utils/cutText.ts';
 import { isDuplicateKey, messageOf, toldMessage } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { downloadMessage, RefusedToken, type Message } from './anafMessages.ts';
 import { day, failedDownloadsOf, type CoverageOfFirm, type FailedDownloads } from './coverage.ts';
 import { archiveMessage, invoiceXmlIn, removeArchived } from './efacturaArchive.ts';
@@ -134,7 +135,7 @@ function keyOf({ id }: Message): string {
 
 async function archivedIds(userId: number, cif: string, messages: Message[]): Promise<Set<string>> {
   const known = new Set<string>();
-  for (const slice of slicesOf(messages.map(keyOf), 500)) {
+  for await (const slice of slicesInTurns(messages.map(keyOf))) {
     const rows = await getDatabase().all<{ anaf_id: string }>(
       `SELECT anaf_id FROM efactura_invoices WHERE user_id = ? AND cif = ? AND anaf_id IN (${placeholders(slice)})`,
       [userId, cif, ...slice],

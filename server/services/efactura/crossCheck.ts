@@ -6,7 +6,8 @@ import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { halfDeducted } from '../../data/taxCodes.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { addTo, groupedBy, placeholders, slicesOf } from '../../utils/lists.ts';
+import { addTo, groupedBy, placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { round2 } from '../../utils/money.ts';
 import { hasDocuments, openBooks, periodsOf, prefixCondition, type Books } from '../books/index.ts';
 import { report, type Notice } from '../corelatii/report.ts';
@@ -199,7 +200,7 @@ type Difference = AmountDifference<ArchivedInvoice, InvoiceInFile>;
 /** Many programs write only the half of the VAT on a company car that is deducted. */
 async function withoutCars(books: Books, differences: Difference[]): Promise<Difference[]> {
   const halves = new Map<number, number>();
-  for (const some of slicesOf(differences, 500)) {
+  for await (const some of slicesInTurns(differences)) {
     for await (const rows of books.purchases.slices<{ id: number; vat: number }>({
       select: 'line.invoice_id AS id, SUM(line.vat) AS vat',
       where: `${prefixCondition('line.tax_code', halfDeducted)} AND line.invoice_id IN (${placeholders(some)})`,

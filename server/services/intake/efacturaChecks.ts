@@ -8,7 +8,8 @@ import { asCaller } from '../../base/work/caller.ts';
 import { getDatabase } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { efacturaRules } from '../corelatii/rules/efactura.ts';
 import { findingsOf } from '../corelatii/storedResults.ts';
@@ -155,7 +156,7 @@ async function synchronise(userId: number, firmId: number): Promise<FirmSync | n
 /** Those that had invoices too recent for the archive, or no archive at all. */
 async function waitingForEInvoices(ids: number[]): Promise<Set<number>> {
   const waiting = new Set<number>();
-  for (const slice of slicesOf(ids, 500)) {
+  for await (const slice of slicesInTurns(ids)) {
     const rows = await getDatabase().all<{ import_id: number }>(
       `SELECT DISTINCT import_id FROM verificari WHERE import_id IN (${placeholders(slice)})
          AND status = 'info' AND categorie = ? AND (cod_regula IN ('EF-005', 'EF-105') OR regula = ?)`,

@@ -3,8 +3,8 @@ import { sheetOf, type Column, type Workbook } from '../../base/documents/workbo
 import { pageClause, paging, type PageWanted } from '../../base/paging.ts';
 import { getDatabase, type Value } from '../../config/database.ts';
 import { isoFromDatabase } from '../../utils/clock.ts';
-import { turnOfEventLoop } from '../../utils/eventLoop.ts';
-import { placeholders, slicesOf } from '../../utils/lists.ts';
+import { placeholders } from '../../utils/lists.ts';
+import { slicesInTurns } from '../../utils/longLists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { beingDeleted, changeAccount } from '../accounts/accounts.ts';
 import { forgetAccount } from '../accounts/activeAccounts.ts';
@@ -24,9 +24,8 @@ export async function usersWorkbook(search: string): Promise<Workbook> {
 }
 
 async function* eachUser(ids: number[]) {
-  for (const slice of slicesOf(ids, 500)) {
+  for await (const slice of slicesInTurns(ids)) {
     yield* await usersWithCounts(slice);
-    await turnOfEventLoop();
   }
 }
 

@@ -1,6 +1,7 @@
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { placeholders, slicesOf } from '../../../utils/lists.ts';
+import { placeholders } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { packed, unpacked } from './columns.ts';
 
 /**
@@ -32,7 +33,7 @@ const pieceLength = 3_000_000;
 /** Those of these imports that have one. */
 export async function havingKept({ table, form }: Shelf, importIds: number[]): Promise<Set<number>> {
   const found = new Set<number>();
-  for (const ids of slicesOf(importIds, 500)) {
+  for await (const ids of slicesInTurns(importIds)) {
     const rows = await getDatabase().all<{ id: number }>(
       `SELECT import_id AS id FROM ${table}
        WHERE import_id IN (${placeholders(ids)}) AND bucata = 0 AND forma = ${form}`,

@@ -1,6 +1,6 @@
 import { getDatabase } from '../../../config/database.ts';
-import { addTo, placeholders, slicesOf } from '../../../utils/lists.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { addTo, placeholders } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import { movedByPayment, openBooks, prefixCondition, type FirmPeriod } from '../../books/index.ts';
 import { keptOfImports } from '../../books/views/kept.ts';
@@ -204,7 +204,7 @@ async function bookedMoney(importIds: number[], payments: Payment[]): Promise<Ma
   const db = getDatabase();
   const wanted = new Set(payments.map(keyOf));
   const named = new Set(payments.map(({ code }) => code).filter(Boolean));
-  for (const codes of slicesOf([...named], 500)) {
+  for await (const codes of slicesInTurns(named)) {
     const entries = await db.all<Payment>(
       `SELECT id, transaction_id AS code, SUBSTR(COALESCE(transaction_date, ''), 1, 10) AS day
        FROM tranzactii WHERE import_id IN (${placeholders(importIds)})
@@ -215,7 +215,7 @@ async function bookedMoney(importIds: number[], payments: Payment[]): Promise<Ma
     const own = new Map(
       entries.filter((entry) => wanted.has(keyOf(entry))).map((entry) => [entry.id, entry]),
     );
-    for (const ids of slicesOf([...own.keys()], 500)) {
+    for await (const ids of slicesInTurns(own.keys())) {
       const lines = await db.all<MoneyLine & { entry: number }>(
         `SELECT tranzactie_id AS entry, account_id AS account, debit_amount - credit_amount AS amount
          FROM transaction_lines WHERE tranzactie_id IN (${placeholders(ids)})
@@ -227,7 +227,6 @@ async function bookedMoney(importIds: number[], payments: Payment[]): Promise<Ma
         if (entry) addTo(found, keyOf(entry), line);
       }
     }
-    await turnOfEventLoop();
   }
   return found;
 }

@@ -6,7 +6,8 @@ import type {
   DayTransaction,
 } from '../../../../contract/importViews.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { groupedBy, placeholders } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
 import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
 import { transactionsByDate, type Place } from '../journalTotals.ts';
@@ -44,7 +45,7 @@ function dayTransactions(entries: Place[]): AsyncGenerator<DayTransaction[]> {
 }
 
 async function* dayLines(entries: Place[]): AsyncGenerator<DayLine[]> {
-  for (const some of slicesOf(entries, 500)) {
+  for await (const some of slicesInTurns(entries)) {
     const inOrder = await getDatabase().all<{ id: number }>(
       `SELECT id FROM transaction_lines WHERE tranzactie_id IN (${placeholders(some)})
        ORDER BY transaction_id, id`,
@@ -71,7 +72,7 @@ async function* dayInvoices<Invoice extends DayInvoice>(
   const { invoices, partner } = invoiceTables[kind];
   const name = partner.replace('_id', '_name');
   const found: { id: number }[] = [];
-  for (const some of slicesOf(entries, 500)) {
+  for await (const some of slicesInTurns(entries)) {
     const codes = await codesMeaning(importId, some);
     if (codes.length === 0) continue;
     const named = await getDatabase().all<{ id: number }>(

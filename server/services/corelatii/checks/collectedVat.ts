@@ -1,9 +1,9 @@
 import { foreignVatCodes, marginCodes } from '../../../data/taxCodes.ts';
 import { AmountsLeft } from '../../../utils/amountsLeft.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { addTo } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
-import { exceeds, placeholders, prefixCondition, settlesVat, slicesOf, type Run } from './shared.ts';
+import { exceeds, placeholders, prefixCondition, settlesVat, type Run } from './shared.ts';
 
 /** The VAT of all sales invoices beside that of the journal entries that post them. */
 export interface ComparedSales {
@@ -275,14 +275,13 @@ async function groupsWith(
   condition: string,
 ): Promise<ReadonlySet<number>> {
   const groups = new Set<number>();
-  for (const part of slicesOf(entries, 500)) {
+  for await (const part of slicesInTurns(entries)) {
     const found = await db.all<{ id: number }>(
       `SELECT DISTINCT tranzactie_id AS id FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(part)}) AND ${condition}`,
       part,
     );
     for (const { id } of found) groups.add(groupOf(id));
-    await turnOfEventLoop();
   }
   return groups;
 }
@@ -364,7 +363,7 @@ async function linesByGroup(
 ): Promise<ReadonlyMap<number, GroupLines>> {
   const found = new Map<number, GroupLines>();
   const places = new Map<string, AmountsLeft>();
-  for (const part of slicesOf(entries, 500)) {
+  for await (const part of slicesInTurns(entries)) {
     const lines = await db.all<PostedLine>(
       `SELECT tranzactie_id AS entry, account_id AS account, customer_id AS customer,
          credit_amount - debit_amount AS credited
@@ -393,7 +392,6 @@ async function linesByGroup(
       places.set(place, ofPlace);
       if (cancels(ofPlace, credited)) ofGroup.undone.push(Math.abs(credited));
     }
-    await turnOfEventLoop();
   }
   return found;
 }

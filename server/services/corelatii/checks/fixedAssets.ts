@@ -1,4 +1,5 @@
 import { inForce, legalLimits, newerLaw } from '../../../data/legalLimits.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import { applyRules, type InvoiceLine, type LineRule } from './lineRules.ts';
 import { periodOf } from './figures.ts';
@@ -10,7 +11,6 @@ import {
   placeholders,
   prefixCondition,
   rulesOf,
-  slicesOf,
   text,
   type Run,
 } from './shared.ts';
@@ -81,7 +81,7 @@ async function partsOfAssets({ db }: Run, lines: InvoiceLine[], threshold: numbe
   const keyOf = ({ invoice_id, account_id }: Pick<InvoiceLine, 'invoice_id' | 'account_id'>) =>
     `${invoice_id} ${account_id}`;
   const withAsset = new Set<string>();
-  for (const ids of slicesOf([...new Set(lines.map(({ invoice_id }) => invoice_id))], 500)) {
+  for await (const ids of slicesInTurns(new Set(lines.map(({ invoice_id }) => invoice_id)))) {
     const assets = await db.all<Pick<InvoiceLine, 'invoice_id' | 'account_id'>>(
       `SELECT DISTINCT invoice_id, account_id FROM purchase_invoice_lines AS line
        WHERE invoice_id IN (${placeholders(ids)}) AND ${price} >= ?`,

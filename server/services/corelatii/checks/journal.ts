@@ -1,5 +1,4 @@
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { inTurns } from '../../../utils/longLists.ts';
+import { inTurns, slicesInTurns } from '../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import {
   counted,
@@ -15,7 +14,6 @@ import {
   report,
   reportFinding,
   rulesOf,
-  slicesOf,
   startsWithAny,
   text,
   totalTurnover,
@@ -75,7 +73,7 @@ export async function verifyJournalDebitCredit(run: Run): Promise<void> {
   const rule = journalRules['JRN-001'];
   let isEven = true;
   // A program that exports one side wrong does so in every transaction, so they are reported as they come.
-  for (const entries of slicesOf(await unevenEntries(run), 500)) {
+  for await (const entries of slicesInTurns(await unevenEntries(run))) {
     for (const { transaction_id, description, debit, credit } of await unevenPostings(run, entries)) {
       isEven = false;
       reportFinding(run, rule, {
@@ -86,7 +84,6 @@ export async function verifyJournalDebitCredit(run: Run): Promise<void> {
         subject: { kind: 'transaction', code: transaction_id },
       });
     }
-    await turnOfEventLoop();
   }
   if (!isEven) return;
   const count = await countPostings(run);
@@ -176,7 +173,7 @@ interface Posting {
 /** Transactions under one id are one posting, unless they are described differently. */
 async function postingsOf({ db, importId }: Run, ids: string[]): Promise<Posting[]> {
   const postings: Posting[] = [];
-  for (const part of slicesOf(ids, 500)) {
+  for await (const part of slicesInTurns(ids)) {
     // Ordered by the bare id, SQLite walks all transactions of the import instead of looking these up.
     const rows = await db.all<Posting>(
       `SELECT transaction_id, description FROM tranzactii
@@ -185,7 +182,6 @@ async function postingsOf({ db, importId }: Run, ids: string[]): Promise<Posting
     );
     // Some programs give one id to all transactions, which are too many for one call.
     for (const posting of rows.filter(firstOf(['transaction_id', 'description']))) postings.push(posting);
-    await turnOfEventLoop();
   }
   return postings;
 }
@@ -345,7 +341,7 @@ async function explainedEntries(
     (accounts, i) =>
       `SUM(CASE WHEN ${prefixCondition('account_id', accounts)} THEN ${opposite}_amount ELSE 0 END) AS sum_${i}`,
   );
-  for (const ids of slicesOf([...new Set(lines.map(({ transaction_id }) => transaction_id))], 500)) {
+  for await (const ids of slicesInTurns(new Set(lines.map(({ transaction_id }) => transaction_id)))) {
     const entries = await db.all<
       Pick<ClosingLine, 'journal_id' | 'transaction_id'> & { corrections: number } & Record<
           `sum_${number}`,
@@ -364,7 +360,6 @@ async function explainedEntries(
       const most = Math.max(...upTo.map((_, i) => entry[`sum_${i}`] ?? 0));
       explained.set(transactionKey(entry), entry.corrections > 0 ? Infinity : most);
     }
-    await turnOfEventLoop();
   }
   return explained;
 }

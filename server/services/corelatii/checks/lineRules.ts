@@ -1,5 +1,6 @@
 import type { Value } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { report, reportEach, reportFinding, type Notice, type Outcome } from '../report.ts';
 import { refuseTooMany, Results, type ResultSubject } from '../results.ts';
@@ -188,7 +189,7 @@ const journal: Source<JournalLine> = {
   }),
   async complete({ db }, lines) {
     const dates = new Map<number, string | null>();
-    for (const ids of slicesOf([...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))], 500)) {
+    for await (const ids of slicesInTurns(new Set(lines.map(({ tranzactie_id }) => tranzactie_id)))) {
       const entries = await db.all<{ id: number; date: string | null }>(
         `SELECT id, transaction_date AS date FROM tranzactii WHERE id IN (${placeholders(ids)})`,
         ids,

@@ -1,6 +1,6 @@
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
-import { exceeds, placeholders, prefixCondition, slicesOf, startsWithAny, type Run } from './shared.ts';
+import { exceeds, placeholders, prefixCondition, startsWithAny, type Run } from './shared.ts';
 
 /** What a supplier was paid by the payments section, and by the journal on the same accounts. */
 export interface SupplierPayments {
@@ -60,14 +60,13 @@ async function namedByPayments(
   })) {
     for (const { id } of rows) if (ids.has(id)) named.add(id);
   }
-  for (const part of slicesOf([...named], 500)) {
+  for await (const part of slicesInTurns(named)) {
     const paid = await db.all<{ id: string }>(
       `SELECT DISTINCT transaction_id AS id FROM transaction_lines
        WHERE import_id = ? AND transaction_id IN (${placeholders(part)}) AND ${prefixCondition('account_id', money)}`,
       [importId, ...part],
     );
     for (const { id } of paid) named.delete(id);
-    await turnOfEventLoop();
   }
   return named;
 }

@@ -7,7 +7,7 @@ import {
   taxCodes,
   type TaxCode,
 } from '../../../data/taxCodes.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import { compareSales, type ComparedSales } from './collectedVat.ts';
 import { periodOf } from './figures.ts';
@@ -31,7 +31,6 @@ import {
   type Notice,
   type SliceQuery,
   type Run,
-  slicesOf,
   soldLines,
 } from './shared.ts';
 
@@ -286,10 +285,7 @@ async function invoicesUnder({ db, importId, books }: Run, ended: EndedCode[]): 
   }
   const found: OldSale[] = [];
   const since = new Map(ended.map((one) => [one.code, one.since]));
-  for (const ids of slicesOf(
-    [...codes.keys()].filter((id) => !corrections.has(id)),
-    500,
-  )) {
+  for await (const ids of slicesInTurns([...codes.keys()].filter((id) => !corrections.has(id)))) {
     const names = await books.customers.names();
     const invoices = await db.all<SalesInvoice>(
       `SELECT id, invoice_no, invoice_date, customer_id FROM sales_invoices
@@ -303,7 +299,6 @@ async function invoicesUnder({ db, importId, books }: Run, ended: EndedCode[]): 
       const text = () => markup`${invoice_no} din ${invoice_date} (client ${customer})`;
       found.push({ code, text, subject: { kind: 'sales', code: invoice_no, id } });
     }
-    await turnOfEventLoop();
   }
   return found;
 }

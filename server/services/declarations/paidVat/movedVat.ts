@@ -1,9 +1,8 @@
 import { isSameFirm } from '../../../../contract/companyCodes.ts';
 import type { Months } from '../../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { addTo, groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
-import { inTurns } from '../../../utils/longLists.ts';
+import { addTo, groupedBy, placeholders } from '../../../utils/lists.ts';
+import { inTurns, slicesInTurns } from '../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
 import { findImport } from '../../books/views/record.ts';
@@ -68,7 +67,7 @@ export async function movedVat(books: Books, kind: InvoiceKind, months: Months |
     return known;
   };
   const found: MovedVat[] = [];
-  for (const ids of slicesOf(entries, 500)) {
+  for await (const ids of slicesInTurns(entries)) {
     const rows = await getDatabase().all<
       Line & Record<'partner' | 'code', string | null> & { id: number; day: string }
     >(
@@ -89,7 +88,6 @@ export async function movedVat(books: Books, kind: InvoiceKind, months: Months |
     for (const entry of lines.values()) {
       for (const one of movedIn(entry, kind, canCharge)) found.push(one);
     }
-    await turnOfEventLoop();
   }
   return found;
 }

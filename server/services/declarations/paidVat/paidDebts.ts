@@ -1,7 +1,8 @@
 import type { Months } from '../../../../contract/declaredMonths.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { groupedBy, placeholders } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import { ofMonths, prefixCondition, startsWithAny, type Books, type InvoiceKind } from '../../books/index.ts';
 import { accountsOf, debtsGivenUp } from './dueVat.ts';
@@ -40,7 +41,7 @@ export async function paidDebts(
   const older: PaidDebts['older'] = [];
   const unknown = new Map<string, number>();
   const paidIn = new Map<string, number>();
-  for (const some of slicesOf([...partners], 500)) {
+  for await (const some of slicesInTurns(partners)) {
     // One partner may have all lines of the file.
     const all = await linesOf(books, kind, some, months);
     await turnOfEventLoop();
@@ -80,7 +81,6 @@ export async function paidDebts(
         else if (part !== 0) older.push({ invoice, part });
       }
     }
-    await turnOfEventLoop();
   }
   // What is paid in cash may stand on none of these accounts.
   return {
@@ -149,7 +149,7 @@ async function linesGivenUp(
     lines.filter(({ entry }) => withLoss.has(entry)),
     ({ entry }) => entry,
   );
-  for (const ids of slicesOf([...doubtful.keys()], 500)) {
+  for await (const ids of slicesInTurns(doubtful.keys())) {
     const rows = await getDatabase().all<{ entry: number; account: string; net: number }>(
       `SELECT tranzactie_id AS entry, account_id AS account, debit_amount - credit_amount AS net
        FROM transaction_lines WHERE tranzactie_id IN (${placeholders(ids)})`,

@@ -1,6 +1,6 @@
 import { getDatabase } from '../../../config/database.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { groupedBy, placeholders } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { sumOf } from '../../../utils/money.ts';
 import { ensureDocumentSums, invoiceTables, type Books, type InvoiceKind } from '../../books/index.ts';
 import { ratesOfCodes } from '../domesticTrade.ts';
@@ -37,7 +37,7 @@ export async function invoicesOfPartners(
   };
   await ensureDocumentSums(books.importId);
   const [rateOf, rated] = [await ratesOfCodes(books), await withRates(books, kind)];
-  for (const some of slicesOf(partners, 500)) {
+  for await (const some of slicesInTurns(partners)) {
     const rows = await getDatabase().all<CodedSum & Pick<PartnerInvoice, 'partner' | 'number' | 'owed'>>(
       `SELECT invoice.id AS invoice, invoice.invoice_no AS number, invoice.${column} AS partner,
          line.tax_code AS code, line.base, line.vat, line.owed
@@ -52,7 +52,6 @@ export async function invoicesOfPartners(
       const taxed = parts.filter(({ rate, vat }) => rate > 0 && vat !== 0);
       found.push({ partner, number, owed: sumOf(sums, 'owed'), hasWaited: hasWaited(invoice), parts: taxed });
     }
-    await turnOfEventLoop();
   }
   return found;
 }

@@ -1,7 +1,8 @@
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { groupedBy, placeholders, slicesOf } from '../../../utils/lists.ts';
+import { groupedBy, placeholders } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import {
   ensureDocumentSums,
@@ -38,7 +39,7 @@ export async function invoicesWith(
     await ensureDocumentSums(importId);
     const partners = await partnersAmong(others, kind, importId);
     const codes = new Map(partners.map(({ partner_id, code }) => [partner_id, code]));
-    for (const ids of slicesOf([...codes.keys()], 500)) {
+    for await (const ids of slicesInTurns(codes.keys())) {
       const rows = await getDatabase().all<InvoiceRow>(
         `SELECT invoice.id, invoice.invoice_no, invoice.invoice_date, invoice.${partner} AS partner_id,
            SUM(line.base) AS total, SUM(line.vat) AS tax, ${on('70')} AS turnover, ${on('7')} AS revenue

@@ -7,6 +7,7 @@ import type { Database, Value } from '../../../config/database.ts';
 import { settings } from '../../../config/settings.ts';
 import { databaseTime } from '../../../utils/clock.ts';
 import { placeholders, slicesOf } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { getOnrcPool } from '../onrcDb.ts';
 
 /*
@@ -140,7 +141,7 @@ export async function getCached(
     _days: {} as Record<string, string>,
     _missing: [] as string[],
   };
-  for (const slice of slicesOf(canonicalCodes(cuiList), 500)) {
+  for await (const slice of slicesInTurns(canonicalCodes(cuiList))) {
     const rows = await db.all<{ cui: number; found: number; raw_json: string | null; day: string | null }>(
       `SELECT cui, found, raw_json, COALESCE(data_interogare, DATE(synced_at), DATE(updated_at)) AS day FROM anaf_companii WHERE cui IN (${placeholders(slice)})`,
       slice,

@@ -5,7 +5,8 @@ import {
   type OnrcPersoana,
 } from '../../../../contract/tradeRegister.ts';
 import { messageOf } from '../../../utils/errors.ts';
-import { placeholders, slicesOf } from '../../../utils/lists.ts';
+import { placeholders } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { currentRegistrations } from './current.ts';
 import { cuiDigits, dobDateOnly, normPersonName, withoutZeros } from './folding.ts';
 import { grouped, read } from './reading.ts';
@@ -137,7 +138,7 @@ export async function getPartnersSharingAdministrator(
   if (own.size === 0) return [];
 
   const matches = new Map<string, OnrcAdminMatch>();
-  for (const slice of slicesOf(partners, 500)) {
+  for await (const slice of slicesInTurns(partners)) {
     for (const partner of await representativesOf(slice)) {
       const key = personKey(partner);
       const person = key && own.get(key);

@@ -3,6 +3,7 @@ import { asLongRun, outsidePause } from '../../../base/outside/outsideService.ts
 import { romanianDate } from '../../../utils/clock.ts';
 import { messageOf } from '../../../utils/errors.ts';
 import { slicesOf } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { queryAnaf } from '../anafApi.ts';
 import { currentRegistrations } from '../onrc/current.ts';
 
@@ -17,7 +18,7 @@ let isAwayTold = false;
 export async function namesOfFirms(codes: number[]): Promise<Map<number, FirmName>> {
   const names = new Map<number, FirmName>();
   try {
-    for (const slice of slicesOf(codes.map(String), 500)) {
+    for await (const slice of slicesInTurns(codes.map(String))) {
       for (const [cui, { denumire, adr_judet }] of await currentRegistrations(slice)) {
         names.set(Number(cui), { denumire: denumire.slice(0, 255) || null, judet: modernLetters(adr_judet) });
       }

@@ -1,6 +1,6 @@
 import { getDatabase } from '../../../config/database.ts';
-import { placeholders, slicesOf } from '../../../utils/lists.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
+import { placeholders } from '../../../utils/lists.ts';
+import { slicesInTurns } from '../../../utils/longLists.ts';
 import { round2 } from '../../../utils/money.ts';
 import { prefixCondition, type Account } from '../../books/index.ts';
 
@@ -31,7 +31,7 @@ export async function repaidLoans(importId: number, guarantees: Account[]): Prom
     repaid.set(entry.id, (repaid.get(entry.id) ?? 0) + entry.repaid);
   }
   let total = 0;
-  for (const part of slicesOf([...repaid], 500)) {
+  for await (const part of slicesInTurns(repaid)) {
     const payments = await db.all<{ id: number; paid: number }>(
       `SELECT tranzactie_id AS id, SUM(credit_amount) AS paid FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(part)}) AND ${prefixCondition('account_id', payers)}
@@ -43,7 +43,6 @@ export async function repaidLoans(importId: number, guarantees: Account[]): Prom
       // An entry may hold a whole day, and a payment that is taken back in red stands below zero.
       if (amount * paid > 0) total += Math.sign(amount) * Math.min(Math.abs(amount), Math.abs(paid));
     }
-    await turnOfEventLoop();
   }
   return Math.max(0, round2(total));
 }

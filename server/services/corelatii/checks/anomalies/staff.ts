@@ -1,5 +1,5 @@
 import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
-import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
@@ -10,7 +10,6 @@ import {
   placeholders,
   report,
   rulesOf,
-  slicesOf,
   text,
   type Run,
 } from '../shared.ts';
@@ -155,7 +154,7 @@ async function paidPersons({ db, importId, books }: Run, accounts: string): Prom
   if (ids.length === 0) return [];
   const names = await books.suppliers.names();
   const persons = new Map<string, PaidPerson>();
-  for (const part of slicesOf(ids, 500)) {
+  for await (const part of slicesInTurns(ids)) {
     const rows = await db.all<{ id: string; entries: number; amount: number }>(
       `SELECT supplier_id AS id, COUNT(DISTINCT CASE WHEN debit_amount > 0 THEN tranzactie_id END) AS entries,
          SUM(debit_amount - credit_amount) AS amount
@@ -172,7 +171,6 @@ async function paidPersons({ db, importId, books }: Run, accounts: string): Prom
         known.amount += amount;
       } else persons.set(code, { id, name: names.get(id) ?? 'PF', entries, amount });
     }
-    await turnOfEventLoop();
   }
   return [...persons.values()];
 }

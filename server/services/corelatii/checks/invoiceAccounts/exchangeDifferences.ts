@@ -1,8 +1,9 @@
 import { AmountsLeft } from '../../../../utils/amountsLeft.ts';
 import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import type { JournalLine } from '../lineRules.ts';
-import { exceeds, placeholders, slicesOf, startsWithAny, type Run } from '../shared.ts';
+import { exceeds, placeholders, startsWithAny, type Run } from '../shared.ts';
 
 /*
  * A debt in foreign currency is booked at one rate and settled at another. Many programs write the lei of the one beside the
@@ -45,7 +46,7 @@ export function fittingTogether({
 
 /** In file order; those of a long entry come in parts. */
 async function* linesOf(db: Run['db'], entries: number[]): AsyncGenerator<EntryLine[]> {
-  for (const some of slicesOf(entries, 500)) {
+  for await (const some of slicesInTurns(entries)) {
     const sizes = await db.all<{ entry: number; size: number }>(
       `SELECT tranzactie_id AS entry, COUNT(*) AS size FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(some)}) GROUP BY tranzactie_id`,

@@ -1,5 +1,5 @@
 import { ordinaryVatCodes, purchaseSeries, taxCodes } from '../../../../data/taxCodes.ts';
-import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import type { InvoiceLine, JournalLine, LineRule, Objection } from '../lineRules.ts';
 import {
@@ -11,7 +11,6 @@ import {
   placeholders,
   prefixCondition,
   rulesOf,
-  slicesOf,
   optional,
   text,
   type Notice,
@@ -230,7 +229,7 @@ function settledOtherwise({ db }: Run, outside: string[]) {
     const entries = [...new Set(lines.map(({ tranzactie_id }) => tranzactie_id))];
     const taken = new Map(entries.map((entry) => [entry, known.get(entry) ?? new Set<number>()]));
     const unread = entries.filter((entry) => !known.has(entry));
-    for (const ids of slicesOf(unread, 500)) {
+    for await (const ids of slicesInTurns(unread)) {
       const others = await db.all<{ entry: number; net: number }>(
         `SELECT tranzactie_id AS entry, credit_amount - debit_amount AS net FROM transaction_lines
          WHERE tranzactie_id IN (${placeholders(ids)})
@@ -238,7 +237,6 @@ function settledOtherwise({ db }: Run, outside: string[]) {
         ids,
       );
       for (const { entry, net } of others) taken.get(entry)?.add(round2(net));
-      await turnOfEventLoop();
     }
     known = taken;
     return ({ tranzactie_id, debit_amount, credit_amount }) =>
@@ -340,7 +338,7 @@ function boughtFromPersons({ db, books }: Run) {
     const identityOf = await books.suppliers.identities();
     const isPerson = (supplier: string) => identityOf(supplier).written.some(isPersonalCode);
     const entries = new Set(lines.map(({ tranzactie_id }) => tranzactie_id).filter((id) => !known.has(id)));
-    for (const ids of slicesOf([...entries], 500)) {
+    for await (const ids of slicesInTurns(entries)) {
       const suppliers = await db.all<Pick<JournalLine, 'tranzactie_id' | 'supplier_id'>>(
         `SELECT DISTINCT tranzactie_id, supplier_id FROM transaction_lines
          WHERE tranzactie_id IN (${placeholders(ids)}) AND ${prefixCondition('account_id', ['401'])}`,
@@ -350,7 +348,6 @@ function boughtFromPersons({ db, books }: Run) {
       for (const id of ids) {
         known.set(id, owedTo.get(id)?.every(({ supplier_id }) => isPerson(supplier_id)) ?? false);
       }
-      await turnOfEventLoop();
     }
     // Many programs name the supplier on his own account alone.
     return ({ supplier_id, tranzactie_id }: JournalLine) =>
@@ -381,7 +378,7 @@ function transactionsWith(
   const ofImport = key === 'tranzactie_id' ? 'import_id + 0' : 'import_id';
   return async (lines: JournalLine[]) => {
     const ids = new Set(lines.map((line) => line[key]).filter((id) => !known.has(id)));
-    for (const part of slicesOf([...ids], 500)) {
+    for await (const part of slicesInTurns(ids)) {
       for (const id of part) known.set(id, false);
       // In the WHERE, the condition would draw the back ends to an index on accounts.
       const found = await db.all<Pick<JournalLine, typeof key>>(
@@ -391,7 +388,6 @@ function transactionsWith(
         [importId, ...part],
       );
       for (const line of found) known.set(line[key], true);
-      await turnOfEventLoop();
     }
     return (line: JournalLine) => known.get(line[key]) === true;
   };

@@ -1,6 +1,7 @@
 import { romanianDate } from '../../../../../contract/calendar.ts';
 import { extractValidRoCui } from '../../../../../contract/companyCodes.ts';
 import { messageOf, toldMessage } from '../../../../utils/errors.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import type { ResultSubject } from '../../results.ts';
 import {
@@ -8,7 +9,6 @@ import {
   markup,
   placeholders,
   report,
-  slicesOf,
   type Notice,
   type PartnerKind,
   type Rule,
@@ -110,7 +110,7 @@ export async function invoicesOf(
 ): Promise<Invoice[]> {
   const invoices = new Map<string, Invoice>();
   const ids = suppliers.map(({ supplier_id }) => supplier_id);
-  for (const part of slicesOf(ids, 500)) {
+  for await (const part of slicesInTurns(ids)) {
     const rows = await db.all<Omit<Invoice, 'vat'> & { id: number }>(
       `SELECT id, invoice_no, invoice_date FROM purchase_invoices
        WHERE import_id = ? AND supplier_id IN (${placeholders(part)})

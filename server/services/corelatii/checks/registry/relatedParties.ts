@@ -1,5 +1,6 @@
 import { extractCui } from '../../../../../contract/companyCodes.ts';
 import { importPlaces } from '../../../../base/work/places.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import { canVerifyPartners } from '../../../registries/onrcDb.ts';
 import {
@@ -7,17 +8,7 @@ import {
   unverifiedText,
   type RelatedPartners,
 } from '../../../registries/relatedPartners.ts';
-import {
-  counted,
-  groupedBy,
-  markup,
-  placeholders,
-  report,
-  rulesOf,
-  slicesOf,
-  text,
-  type Run,
-} from '../shared.ts';
+import { counted, groupedBy, markup, placeholders, report, rulesOf, text, type Run } from '../shared.ts';
 import { codeText, failureOf, legalPartners, subjectOf, summarise } from './partners.ts';
 
 export const relatedPartyRules = rulesOf({
@@ -164,7 +155,7 @@ async function volumeOf(
     kind === 'purchases' ? ['purchase_invoices', 'supplier_id'] : ['sales_invoices', 'customer_id'];
   const totals = await books[kind].totalsByPartner();
   const volume = { count: 0, base: 0, vat: 0 };
-  for (const part of slicesOf(ids, 500)) {
+  for await (const part of slicesInTurns(ids)) {
     const row = await db.get<{ count: number }>(
       `SELECT COUNT(DISTINCT invoice_no) AS count FROM ${table}
        WHERE import_id = ? AND ${code} IN (${placeholders(part)})`,

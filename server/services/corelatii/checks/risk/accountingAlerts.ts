@@ -1,4 +1,4 @@
-import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   exceeds,
@@ -8,7 +8,6 @@ import {
   prefixCondition,
   report,
   rulesOf,
-  slicesOf,
   startsWithAny,
   text,
   type Run,
@@ -362,7 +361,7 @@ async function fromStock({ db, importId }: Run, expense: string, stock: string) 
     [importId],
   );
   const others = new Set<number>();
-  for (const part of slicesOf(entries, 500)) {
+  for await (const part of slicesInTurns(entries)) {
     const rows = await db.all<{ id: number }>(
       `SELECT DISTINCT tranzactie_id AS id FROM transaction_lines
        WHERE tranzactie_id IN (${placeholders(part)})
@@ -371,7 +370,6 @@ async function fromStock({ db, importId }: Run, expense: string, stock: string) 
       part.map(({ id }) => id),
     );
     for (const { id } of rows) others.add(id);
-    await turnOfEventLoop();
   }
   const counted = entries.filter(({ id }) => !others.has(id));
   return {

@@ -1,5 +1,5 @@
 import { inForce, legalLimits, newerLaw } from '../../../../data/legalLimits.ts';
-import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   markup,
@@ -8,7 +8,6 @@ import {
   prefixCondition,
   report,
   rulesOf,
-  slicesOf,
   type Notice,
   type Run,
 } from '../shared.ts';
@@ -158,7 +157,7 @@ async function dividendsIn({ db, importId }: Run) {
     [importId],
   );
   const total = { settled: 0, paidAtOnce: 0, interim: 0, interimPaid: 0, taxed: 0 };
-  for (const part of slicesOf(entries, 500)) {
+  for await (const part of slicesInTurns(entries)) {
     const sums = await db.all<EntrySums>(
       `SELECT ${columns.join(', ')} FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)})
        GROUP BY tranzactie_id`,
@@ -171,7 +170,6 @@ async function dividendsIn({ db, importId }: Run) {
       total.interimPaid += common(returned, money);
       total.taxed += common(settled, tax);
     }
-    await turnOfEventLoop();
   }
   // What else 456 pays out is capital.
   const returned = Math.max(common(total.interim, total.interimPaid), 0);

@@ -1,7 +1,7 @@
-import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../../utils/money.ts';
 import { common } from '../figures.ts';
-import { groupedBy, isGuarantee, placeholders, prefixCondition, slicesOf, type Run } from '../shared.ts';
+import { groupedBy, isGuarantee, placeholders, prefixCondition, type Run } from '../shared.ts';
 
 /**
  * What is taken off the account of leasing for money or a supplier's invoice. Deposits and loans without interest stand
@@ -29,7 +29,7 @@ export async function leaseInstalments({
   );
   const paid = new Map<string | null, number>();
   const begunIn = new Set<string | null>();
-  for (const part of slicesOf([...entries.keys()], 500)) {
+  for await (const part of slicesInTurns(entries.keys())) {
     const others = await db.all<{ entry: number; payment: number; asset: number }>(
       `SELECT tranzactie_id AS entry,
          SUM(CASE WHEN ${prefixCondition('account_id', ['40', '46', '5'])} THEN credit_amount ELSE 0 END) AS payment,
@@ -43,7 +43,6 @@ export async function leaseInstalments({
       paid.set(month, (paid.get(month) ?? 0) + common(sumOf(own, 'settled'), payment));
       if (common(sumOf(own, 'owed'), asset) > 0) begunIn.add(month);
     }
-    await turnOfEventLoop();
   }
   return round2([...paid].reduce((sum, [month, amount]) => (begunIn.has(month) ? sum : sum + amount), 0));
 }

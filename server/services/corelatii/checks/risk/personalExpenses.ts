@@ -1,5 +1,5 @@
 import { taxCodes } from '../../../../data/taxCodes.ts';
-import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
@@ -11,7 +11,6 @@ import {
   prefixCondition,
   report,
   rulesOf,
-  slicesOf,
   text,
   type Run,
 } from '../shared.ts';
@@ -213,7 +212,7 @@ async function landlordsOf({ db, importId, books }: Run): Promise<Landlord[]> {
   const [names, identityOf] = [await books.suppliers.names(), await books.suppliers.identities()];
   const landlords = new Map<string, Landlord>();
   const rents = [...groupedBy(posted, ({ entry }) => entry)];
-  for (const part of slicesOf(rents, 500)) {
+  for await (const part of slicesInTurns(rents)) {
     const credits = await db.all<Credit>(
       `SELECT tranzactie_id AS entry, account_id, supplier_id AS partner, credit_amount AS amount
        FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)}) AND credit_amount <> 0
@@ -239,7 +238,6 @@ async function landlordsOf({ db, importId, books }: Run): Promise<Landlord[]> {
         landlords.set(key, { ...known, rent: known.rent + amount });
       }
     }
-    await turnOfEventLoop();
   }
   return [...landlords.values()];
 }

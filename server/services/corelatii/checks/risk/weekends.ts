@@ -1,5 +1,5 @@
 import { addDays, isDate, isWeekend } from '../../../../../contract/calendar.ts';
-import { turnOfEventLoop } from '../../../../utils/eventLoop.ts';
+import { slicesInTurns } from '../../../../utils/longLists.ts';
 import { round2 } from '../../../../utils/money.ts';
 import {
   counted,
@@ -10,7 +10,6 @@ import {
   prefixCondition,
   report,
   rulesOf,
-  slicesOf,
   type Run,
 } from '../shared.ts';
 
@@ -92,7 +91,7 @@ async function overTheCounter({ db }: Run, entries: Entry[]): Promise<Set<number
   const sales = new Set<number>();
   const on = (side: string, ...accounts: string[]) =>
     `SUM(CASE WHEN ${prefixCondition('account_id', accounts)} AND ${side}_amount <> 0 THEN 1 ELSE 0 END) > 0`;
-  for (const part of slicesOf(entries, 500)) {
+  for await (const part of slicesInTurns(entries)) {
     const rows = await db.all<{ id: number }>(
       `SELECT tranzactie_id AS id FROM transaction_lines WHERE tranzactie_id IN (${placeholders(part)})
        GROUP BY tranzactie_id
@@ -101,7 +100,6 @@ async function overTheCounter({ db }: Run, entries: Entry[]): Promise<Set<number
       part.map(({ id }) => id),
     );
     for (const { id } of rows) sales.add(id);
-    await turnOfEventLoop();
   }
   return sales;
 }
