@@ -60,10 +60,22 @@ async function* read<Found>(
   const statement = `SELECT ${select} FROM ${from} AS line ${join}
     WHERE line.${key} BETWEEN ? AND ? AND ${ofImport} = ? ${where ? `AND (${where})` : ''}
     ${groupBy ? `GROUP BY ${groupBy} ${having ? `HAVING ${having}` : ''}` : `ORDER BY line.${key}`}`;
-  for (let first = ends.first; first <= ends.last; first += length) {
-    const range = [first, first + length - 1, importId];
-    yield await find(statement, [...selectParameters, ...range, ...parameters]);
+  let first: number = ends.first;
+  while (first <= ends.last) {
+    const next = key === 'id' ? first + length : ((await afterRows(first)) ?? ends.last + 1);
+    yield await find(statement, [...selectParameters, first, next - 1, importId, ...parameters]);
     await turnOfEventLoop();
+    first = next;
+  }
+
+  /** A document may have thousands of rows, and none is cut. */
+  async function afterRows(document: number): Promise<number | undefined> {
+    const row = await db.get<{ next: number }>(
+      `SELECT ${key} AS next FROM ${from} WHERE import_id = ? AND ${key} > ?
+       ORDER BY ${key} LIMIT 1 OFFSET ${length}`,
+      [importId, document],
+    );
+    return row?.next;
   }
 }
 
