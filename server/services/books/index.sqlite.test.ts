@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { emptyBooks } from '../../../test/fixtures/auditFile.ts';
 import { importFixture } from '../../../test/fixtures/importFixture.ts';
 import { getDatabase } from '../../config/database.ts';
@@ -40,4 +40,15 @@ test('payments of many accounts are read a few at a time, each of them whole', a
     '4: 8000, 5: 8000, 6: 8000',
     '7: 8000, 8: 8000, 9: 8000',
   ]);
+});
+
+test('invoices of many lines are summed a few at a time, each of them whole', async () => {
+  const file = emptyBooks();
+  const lines = Array.from({ length: 8000 }, () => ({ account_id: '707', amount: 1 }));
+  for (let invoice = 0; invoice < 4; invoice += 1) file.sale({ customer: 'C1', lines });
+  const run = vi.spyOn(getDatabase(), 'run');
+  const { importId } = await importFixture(getDatabase(), file);
+  const totals = await openBooks(importId).sales.totals();
+  expect(Array.from(totals.values(), ({ base }) => base)).toEqual([8000, 8000, 8000, 8000]);
+  expect(run.mock.calls.filter(([sql]) => sql.includes('INTO sales_invoice_sums'))).toHaveLength(2);
 });

@@ -190,5 +190,6 @@ export async function storeInvoiceSums(importId: number, kind: InvoiceKind): Pro
         ) part JOIN ${invoices} invoice ON invoice.id = part.invoice_id
       ) understood`,
     parameters: [importId],
+    lines: { table: lines, document: 'invoice_id' },
   }));
 }

@@ -128,5 +128,6 @@ export async function storePaymentSums(importId: number): Promise<void> {
         GROUP BY line.payment_id, line.account_id, line.supplier_id, line.customer_id
       ) part`,
     parameters: [importId],
+    lines: { table: 'payment_lines', document: 'payment_id' },
   }));
 }

@@ -5,6 +5,8 @@ interface RangeStatement {
   sql: string;
   /** Those that stand before the range. */
   parameters: Value[];
+  /** What it reads of the documents: where they have much of it, fewer go at once. */
+  lines?: { table: string; document: string };
 }
 
 /** Runs a statement over some thousand documents after the other; `ofRange` makes the condition on their row ids. */
@@ -20,11 +22,25 @@ export async function storeByDocument(
     [importId, importId],
   );
   if (!ends || ends.first === null || ends.last === null) return;
-  const { sql, parameters } = statement((column) => `${column} BETWEEN ? AND ? AND import_id + 0 = ?`);
-  for (let first = ends.first; first <= ends.last; first += documentsPerSlice) {
-    await db.run(sql, [...parameters, first, first + documentsPerSlice - 1, importId]);
+  const { sql, parameters, lines } = statement((column) => `${column} BETWEEN ? AND ? AND import_id + 0 = ?`);
+  let first: number = ends.first;
+  while (first <= ends.last) {
+    const next = Math.min(first + documentsPerSlice, await afterLines(first));
+    await db.run(sql, [...parameters, first, next - 1, importId]);
     await turnOfEventLoop();
+    first = next;
+  }
+
+  async function afterLines(document: number): Promise<number> {
+    if (!lines) return Infinity;
+    const line = await db.get<{ next: number }>(
+      `SELECT ${lines.document} AS next FROM ${lines.table} WHERE ${lines.document} > ?
+       ORDER BY ${lines.document} LIMIT 1 OFFSET ${linesPerSlice}`,
+      [document],
+    );
+    return line?.next ?? Infinity;
   }
 }
 
 const documentsPerSlice = 2500;
+const linesPerSlice = 20_000;
