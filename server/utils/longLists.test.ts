@@ -17,8 +17,8 @@ test.each([0, 1, 5000, 5001, 23_456])(
 test.each([
   { title: 'long work with one list', lists: 1, length: 20_500, milliseconds: 3, least: 5 },
   { title: 'long work with many short lists', lists: 41, length: 3, milliseconds: 3, least: 5 },
-  { title: 'what is done at once', lists: 1, length: 20_500, milliseconds: 0, least: 0 },
-])('gives others $least turns in $title', async ({ lists, length, milliseconds, least }) => {
+  { title: 'what is done at once', lists: 1, length: 20_500, milliseconds: 0, least: 0, most: 40 },
+])('gives others turns as they are due: $title', async ({ lists, length, milliseconds, least, most }) => {
   const ids = new Set(Array.from({ length }, (_item, id) => id));
   const found: number[] = [];
   const turns = await turnsDuring(async () => {
@@ -30,6 +30,7 @@ test.each([
     }
   });
   expect(found).toEqual(Array.from({ length: lists }, () => [...ids]).flat());
-  if (least === 0) expect(turns).toBe(0);
-  else expect(turns).toBeGreaterThanOrEqual(least);
+  expect(turns).toBeGreaterThanOrEqual(least);
+  // Fewer than there are slices, even where a busy machine takes its time.
+  expect(turns).toBeLessThanOrEqual(most ?? Infinity);
 });

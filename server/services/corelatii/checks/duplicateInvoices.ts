@@ -1,7 +1,6 @@
 import { AmountsLeft } from '../../../utils/amountsLeft.ts';
-import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
-import { groupedBy } from '../../../utils/lists.ts';
-import { inTurns } from '../../../utils/longLists.ts';
+import { addTo, groupedBy } from '../../../utils/lists.ts';
+import { inTurns, slicesInTurns } from '../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import {
   counted,
@@ -14,7 +13,6 @@ import {
   reportEach,
   rulesOf,
   shortKey,
-  slicesOf,
   text,
   type Notice,
   type Run,
@@ -192,7 +190,7 @@ function withoutReversed(copies: Copy[]): Copy[] {
 async function copiesOf({ db, importId, books }: Run, kind: Kind, repeated: Invoice[]): Promise<Copy[]> {
   const { invoices, partner } = invoiceKinds[kind];
   const copies: Copy[] = [];
-  for (const part of slicesOf([...new Set(repeated.map(({ invoice_no }) => invoice_no))], 500)) {
+  for await (const part of slicesInTurns(new Set(repeated.map(({ invoice_no }) => invoice_no)))) {
     const found = await db.all<Invoice & { id: number }>(
       `SELECT id, invoice_no, ${partner} AS partner_id, invoice_date FROM ${invoices}
        WHERE import_id = ? AND invoice_no IN (${placeholders(part)})`,
@@ -209,21 +207,18 @@ async function copiesOf({ db, importId, books }: Run, kind: Kind, repeated: Invo
 
 /** What is on each invoice, in its currency. */
 async function linesOf({ db }: Run, kind: Kind, ids: number[]): Promise<Map<number, string>> {
-  const lines = new Map<number, string>();
-  for (const part of slicesOf(ids, 500)) {
+  const lines = new Map<number, string[]>();
+  for await (const part of slicesInTurns(ids)) {
     const found = await db.all<{ id: number; line: string }>(
       `SELECT invoice_id AS id, account_id, quantity, description, currency_code,
          COALESCE(NULLIF(currency_amount, 0), amount) AS amount
-       FROM ${invoiceKinds[kind].lines} WHERE invoice_id IN (${placeholders(part)})
-       ORDER BY account_id, quantity, description, currency_code, amount`,
+       FROM ${invoiceKinds[kind].lines} WHERE invoice_id IN (${placeholders(part)})`,
       part,
     );
-    for (const { id, ...line } of found) {
-      lines.set(id, shortKey((lines.get(id) ?? '') + JSON.stringify(line)));
-    }
-    await turnOfEventLoop();
+    // One invoice may have most of a file's lines.
+    await inTurns(found, ({ id, ...line }) => addTo(lines, id, shortKey(JSON.stringify(line))));
   }
-  return lines;
+  return new Map([...lines].map(([id, ofInvoice]) => [id, shortKey(ofInvoice.sort().join('\0'))]));
 }
 
 function keyOf({ invoice_no, partner_id, invoice_date }: Invoice): string {
