@@ -78,13 +78,17 @@ test('the reports of two tills may share a number', async () => {
   ]);
 });
 
-test('an invoice in euro is the same at another rate', async () => {
+test('an invoice in euro is the same at another rate, and with its lines in another order', async () => {
   const file = emptyBooks();
-  for (const exchange_rate of [4.97, 4.98]) {
-    const euro = { currency_code: 'EUR', currency_amount: 1000, exchange_rate };
-    const line = { account_id: '628', amount: 1000 * exchange_rate, unit_price: 1000, ...euro };
-    file.purchase({ supplier: 'Unu SRL', invoice_no: '7', lines: [line] });
-  }
+  const enter = (exchange_rate: number, prices: number[]) => {
+    const lines = prices.map((price) => {
+      const euro = { currency_code: 'EUR', currency_amount: price, exchange_rate };
+      return { account_id: '628', amount: price * exchange_rate, unit_price: price, ...euro };
+    });
+    file.purchase({ supplier: 'Unu SRL', invoice_no: '7', lines });
+  };
+  enter(4.97, [1000, 500]);
+  enter(4.98, [500, 1000]);
   expect((await rowsOf(family, file)).map(([code, status]) => `${code} ${status}`)).toEqual([
     'DUB-001 eroare',
   ]);

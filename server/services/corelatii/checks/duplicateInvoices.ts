@@ -1,6 +1,6 @@
 import { AmountsLeft } from '../../../utils/amountsLeft.ts';
 import { addTo, groupedBy } from '../../../utils/lists.ts';
-import { inTurns, slicesInTurns } from '../../../utils/longLists.ts';
+import { compareTexts, inTurns, slicesInTurns, sortedInTurns } from '../../../utils/longLists.ts';
 import { round2, sumOf } from '../../../utils/money.ts';
 import {
   counted,
@@ -207,7 +207,7 @@ async function copiesOf({ db, importId, books }: Run, kind: Kind, repeated: Invo
 
 /** What is on each invoice, in its currency. */
 async function linesOf({ db }: Run, kind: Kind, ids: number[]): Promise<Map<number, string>> {
-  const lines = new Map<number, string[]>();
+  const lines = new Map<number, string>();
   for await (const part of slicesInTurns(ids)) {
     const found = await db.all<{ id: number; line: string }>(
       `SELECT invoice_id AS id, account_id, quantity, description, currency_code,
@@ -215,10 +215,15 @@ async function linesOf({ db }: Run, kind: Kind, ids: number[]): Promise<Map<numb
        FROM ${invoiceKinds[kind].lines} WHERE invoice_id IN (${placeholders(part)})`,
       part,
     );
+    const texts = new Map<number, string[]>();
     // One invoice may have most of a file's lines.
-    await inTurns(found, ({ id, ...line }) => addTo(lines, id, shortKey(JSON.stringify(line))));
+    await inTurns(found, ({ id, ...line }) => addTo(texts, id, shortKey(JSON.stringify(line))));
+    for (const [id, ofInvoice] of texts) {
+      const sorted = await sortedInTurns(ofInvoice, compareTexts);
+      lines.set(id, shortKey(sorted.join('\0')));
+    }
   }
-  return new Map([...lines].map(([id, ofInvoice]) => [id, shortKey(ofInvoice.sort().join('\0'))]));
+  return lines;
 }
 
 function keyOf({ invoice_no, partner_id, invoice_date }: Invoice): string {
