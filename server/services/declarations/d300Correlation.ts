@@ -617,7 +617,7 @@ interface PostedSum extends Amounts {
 /** Entries with less than their invoices lack codes, and those that differ by bani are rounded: neither holds more. */
 function beyond(posted: number, invoiced: number): number {
   const more = posted - invoiced;
-  return Math.abs(more) >= 1 && more * (invoiced || more) > 0 ? more : 0;
+  return Math.abs(round2(more)) >= 1 && more * (round2(invoiced) || more) > 0 ? more : 0;
 }
 
 function addTo(sums: Map<string, Amounts>, code: string, { base, vat }: Amounts): void {

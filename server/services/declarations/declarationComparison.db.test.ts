@@ -100,6 +100,23 @@ test('what the journal has under codes of invoices is named, and informs where i
   expect((await rowsOf({ R22_1: 2500 }))[2]).toEqual([1000, 'eroare', known]);
 });
 
+test('one leu that the entry of an invoice has beyond it is named, whatever its fractions come to', async () => {
+  const line = { account_id: '604', amount: 2047.99, ...under('301104', 389.12) };
+  const entry = [
+    debit('604', 2047.99, under('301104', 389.12)),
+    debit('604', 1, under('301104')),
+    debit('4426', 389.12),
+    credit('401', 2438.11),
+  ];
+  const file = emptyBooks();
+  file.purchase({ supplier: 'Unu SRL', lines: [line], entry });
+  const { comparatii } = await compare(d300({ root: { R22_1: 2049, R22_2: 389 } }), file);
+  expect(comparatii.find(({ coloana, d300_rand }) => d300_rand === '24' && coloana === 2)).toMatchObject({
+    status: 'info',
+    surse_saft: expect.stringContaining('1,00 lei din notele unor facturi'),
+  });
+});
+
 test.each([
   ['alone', []],
   ['beside the other as an expense', [{ tax_code: '391101', amount: 142.5, tax_amount: 0 }]],
