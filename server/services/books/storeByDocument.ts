@@ -25,20 +25,20 @@ export async function storeByDocument(
   const { sql, parameters, lines } = statement((column) => `${column} BETWEEN ? AND ? AND import_id + 0 = ?`);
   let first: number = ends.first;
   while (first <= ends.last) {
-    const next = Math.min(first + documentsPerSlice, await afterLines(first));
+    const next = (await afterLines(first)) ?? first + documentsPerSlice;
     await db.run(sql, [...parameters, first, next - 1, importId]);
     await turnOfEventLoop();
     first = next;
   }
 
-  async function afterLines(document: number): Promise<number> {
-    if (!lines) return Infinity;
+  async function afterLines(document: number): Promise<number | undefined> {
+    if (!lines) return undefined;
     const line = await db.get<{ next: number }>(
-      `SELECT ${lines.document} AS next FROM ${lines.table} WHERE ${lines.document} > ?
+      `SELECT ${lines.document} AS next FROM ${lines.table} WHERE ${lines.document} BETWEEN ? AND ?
        ORDER BY ${lines.document} LIMIT 1 OFFSET ${linesPerSlice}`,
-      [document],
+      [document + 1, document + documentsPerSlice - 1],
     );
-    return line?.next ?? Infinity;
+    return line?.next;
   }
 }
 
