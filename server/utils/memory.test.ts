@@ -29,12 +29,13 @@ it('ends the longest work alone where too little memory is left, but no deletion
     }));
     const keepEverMore = async () => {
       for (const kept = []; ;) {
-        kept.push(Array.from({ length: 1e6 }, (_, place) => place + 0.5));
+        kept.push(Array.from({ length: 5e5 }, (_, place) => place + 0.5));
         await turnOfEventLoop();
       }
     };
     let begin;
-    const keeping = new Promise((resolve) => (begin = resolve)).then(() => hear(givingWay(keepEverMore)));
+    const keeping = new Promise((resolve) => (begin = resolve)).then(() =>
+      hear(givingWay(() => Promise.all([keepEverMore(), keepEverMore()]))));
     const job = await createImport(await createUser(getDatabase()), 'd406.xml', ${JSON.stringify(path)});
     await hear(runImport(job, { onProgress: (step) => void (step === 'verify_start' && begin()) }));
     const left = await getDatabase().all('SELECT id FROM imports UNION ALL SELECT id FROM verificari');

@@ -11,22 +11,26 @@ import { Refusal } from './refusal.ts';
 interface Work {
   /** Since the latest collection: who only waits keeps little, and would not hear that he must end. */
   hasTurned: boolean;
+  /** All its parts end then, also those that go on beside the one that heard of it first. */
+  isEnded: boolean;
 }
 
 /** For work that may keep much of a file in memory, and whose failure leaves nothing half done. */
 export async function endingAlone<T>(work: () => Promise<T>): Promise<T> {
   const own = current.getStore();
   if (own === null || (own && atWork.has(own))) return work();
-  const begun = { hasTurned: false };
+  const begun = { hasTurned: false, isEnded: false };
   atWork.add(begun);
   try {
     return await current.run(begun, work);
   } finally {
     atWork.delete(begun);
+    // What it has begun in the background goes on.
+    if (asked === begun) asked = undefined;
   }
 }
 
-/** For deletions, which free what others need. */
+/** For deletions, which free what others need, and what else must come to its end. */
 export function neverEnding<T>(work: () => T): T {
   return current.run(null, work);
 }
@@ -35,10 +39,13 @@ export function neverEnding<T>(work: () => T): T {
 export function endIfAsked(): void {
   const own = current.getStore();
   if (!own) return;
-  own.hasTurned = true;
-  if (own !== asked) return;
-  asked = undefined;
-  console.error('[Memory]', 'Too little is left: the work that has been at it longest was ended.');
+  if (own === asked) {
+    asked = undefined;
+    own.isEnded = true;
+    console.error('[Memory]', 'Too little is left: the work that has been at it longest was ended.');
+  }
+  own.hasTurned = !own.isEnded;
+  if (own.hasTurned) return;
   // The code says that no file is to blame.
   throw Object.assign(new Refusal(503, tooLittleMemory), { code: 'ENOMEM' });
 }
