@@ -8,6 +8,7 @@ import { d394, pdfForm } from '../../../test/fixtures/declarations.ts';
 import { turnsDuring } from '../../../test/setup/turns.ts';
 import { testFolder } from '../../../test/setup/environment.ts';
 import { MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
+import * as memory from '../../utils/memory.ts';
 import { attachedXmlParts, isPdf } from './pdfXmlExtractor.ts';
 
 vi.mock(import('node:fs/promises'), async (load) => {
@@ -123,6 +124,21 @@ describe('the XML attached to a PDF form', () => {
     [pdfForm('doar text'), 'PDF-ul conține fișiere atașate, dar niciunul nu este XML valid'],
   ])('that is missing answers why', async (content, message) => {
     await expect(attachedXml(saved(content))).rejects.toThrow(message);
+  });
+
+  it('is not said to be missing when the server lacks memory, wherever it is read', async () => {
+    const path = saved(pdfForm(declaration));
+    const ended = Object.assign(new Error('ended'), { code: 'ENOMEM' });
+    const endIfAsked = vi.spyOn(memory, 'endIfAsked');
+    await attachedXml(path);
+    for (let turns = endIfAsked.mock.calls.length; turns > 0; turns -= 1) {
+      let left = turns;
+      endIfAsked.mockImplementation(() => {
+        if ((left -= 1) === 0) throw ended;
+      });
+      await expect(attachedXml(path)).rejects.toBe(ended);
+    }
+    endIfAsked.mockRestore();
   });
 });
 

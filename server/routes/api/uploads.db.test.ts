@@ -3,6 +3,9 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { request, type IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
+import { syncBuiltinESMExports } from 'node:module';
+import v8 from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ComparisonSummary } from '../../../contract/comparisons.ts';
 import type { ProgressEvent, UploadResult, UploadStarted } from '../../../contract/uploads.ts';
@@ -21,6 +24,7 @@ import { deleteImport } from '../../services/intake/importDeletion.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { uploadAllowance } from '../../base/files/heldUploads.ts';
 import { progressEmitters } from '../../services/intake/progress.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { mostListed } from '../../services/intake/saftImporter/longLists.ts';
 import { createImport, runImport } from '../../services/intake/uploadPipeline.ts';
 
@@ -388,6 +392,17 @@ describe('a newer file of the same company and period', () => {
     }
     expect(await importsOf(userId)).toEqual([older]);
     expect(await db.get('SELECT status FROM imports WHERE id = ?', [older])).toEqual({ status: 'verified' });
+  });
+
+  it('leaves the older one alone when memory runs short, also while a declaration is compared', async () => {
+    const upload = () =>
+      uploads.run('/api/upload-multi', 'files', march, { name: 'd300.xml', content: d300() });
+    const older = resultOf(await upload()).import.id;
+    const storing = vi.spyOn(comparisons, 'storeComparison').mockImplementationOnce(runOutOfMemory);
+    expect(await upload()).toMatchObject({ step: 'error', message: expect.stringContaining('memorie') });
+    storing.mockRestore();
+    expect(await importsOf(userId)).toEqual([older]);
+    expect(await comparisons.comparisonsOf(older)).toHaveLength(1);
   });
 
   it('waits for the older one’s own run to end, and leaves its place to others meanwhile', async () => {
@@ -803,6 +818,24 @@ function takePlaces(): () => void {
   const until = new Promise<void>((resolve) => (release = resolve));
   for (let place = 0; place < 2; place += 1) void importPlaces.use(() => until);
   return release;
+}
+
+/** Goes on until it is ended. */
+async function runOutOfMemory(): Promise<never> {
+  v8.setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  const full = { ...v8.getHeapStatistics(), heap_size_limit: 1 };
+  const statistics = vi.spyOn(v8, 'getHeapStatistics').mockReturnValue(full);
+  syncBuiltinESMExports();
+  try {
+    for (;;) {
+      collect();
+      await turnOfEventLoop();
+    }
+  } finally {
+    statistics.mockRestore();
+    syncBuiltinESMExports();
+  }
 }
 
 /** The next run of the checks does not end before it is released. */

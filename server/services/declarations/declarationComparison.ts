@@ -5,7 +5,7 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import type { CompanionType } from '../../../contract/uploads.ts';
 import { Replaced, unlessReplaced, withSources } from '../../base/documents/source.ts';
 import { vatRatesSince } from '../../data/legalLimits.ts';
-import { messageOf, toldMessage } from '../../utils/errors.ts';
+import { codeOf, messageOf, toldMessage } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { leadingNumber } from '../../utils/numbers.ts';
 import { openBooks } from '../books/index.ts';
@@ -118,6 +118,8 @@ async function orFailure(
   try {
     return { ...declared, ...(await withSources(() => unlessReplaced(compare))) };
   } catch (error) {
+    // Neither side is to blame: whoever asks again gets his comparison.
+    if (codeOf(error) === 'ENOMEM') throw error;
     if (!(error instanceof Replaced)) console.error('[Declaration comparison]', error);
     const message = failureText(error);
     const row: ComparisonCheck = {

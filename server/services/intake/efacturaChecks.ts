@@ -10,6 +10,7 @@ import { messageOf } from '../../utils/errors.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { slicesInTurns } from '../../utils/longLists.ts';
+import { neverEnding } from '../../utils/memory.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { efacturaRules } from '../corelatii/rules/efactura.ts';
 import { findingsOf } from '../corelatii/storedResults.ts';
@@ -145,7 +146,8 @@ async function synchroniseFirst(userId: number, importId: number, patience: numb
 async function synchronise(userId: number, firmId: number): Promise<FirmSync | null> {
   try {
     await loadDesktopEfacturaCredentials(userId);
-    return await syncFirm(firmId);
+    // It goes on when the import has ended, and holds one invoice at a time.
+    return await neverEnding(() => syncFirm(firmId));
   } catch (error) {
     // The archive is compared as it stands.
     console.error('[eFactura JIT sync]', messageOf(error));

@@ -6,6 +6,8 @@ import type { CompanionResult, ImportStats, OnProgress } from '../../../contract
 import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { turnOfEventLoop } from '../../utils/eventLoop.ts';
+import { neverEnding } from '../../utils/memory.ts';
 import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { asOwnRun } from '../../base/outside/outsideService.ts';
 import { importPlaces } from '../../base/work/places.ts';
@@ -148,8 +150,10 @@ async function importAndVerify(job: ImportJob, progress: JobProgress): Promise<I
   if (!row) throw deleted();
 
   const declaratii = await readCompanions(job, onProgress);
+  // A run that ends for want of memory does so here at the latest, also where only a declaration's entry has told of it.
+  await turnOfEventLoop();
   // Last, since a run that fails after this would leave the user with neither.
-  const replaced = await replaceOlderImport(importId);
+  const replaced = await neverEnding(() => replaceOlderImport(importId));
   if (isDeleted(importId)) throw deleted();
   const verificari = await countStored(importId);
   return { import: row, stats, replaced, verificari, declaratii, warning };
