@@ -8,7 +8,7 @@ interface NamedInvoice {
   partner: string;
 }
 
-interface Entry {
+interface Described {
   id: number;
   description: string;
   supplier_id: string | null;
@@ -23,51 +23,50 @@ const mostNumbers = 1000;
 
 /**
  * The journal entries behind invoices, by `invoiceKey`: those whose description has the number as a whole,
- * with no letter or digit beside it. All descriptions are read once, however many invoices are wanted. One entry
- * above `mostEntries` tells that there are more.
+ * with no letter or digit beside it. One above `mostEntries` tells that there are more.
  */
-export async function entriesNaming(
+export function entriesNaming(run: Run, invoices: NamedInvoice[]): Promise<Map<string, number[]>> {
+  return idsNaming(run, invoices, { from: 'tranzactii', where: "description <> ''" });
+}
+
+/**
+ * The lines behind them in entries that were joined from several, which have the text of the first alone. Only a
+ * partner's own line tells of his invoice: beside it, "7" may be pieces of what was bought.
+ */
+export function linesNaming(run: Run, invoices: NamedInvoice[]): Promise<Map<string, number[]>> {
+  return idsNaming(run, invoices, {
+    from: 'transaction_lines',
+    where: `description <> '' AND ${prefixCondition('account_id', ['40', '41'])}`,
+  });
+}
+
+/** All descriptions are read once, however many invoices are wanted. */
+async function idsNaming(
   { books }: Run,
   invoices: NamedInvoice[],
+  described: { from: string; where: string },
 ): Promise<Map<string, number[]>> {
   const partners = await Promise.all([books.suppliers.names(), books.customers.names()]);
   const isPartner = (code: string | null): code is string =>
     code !== null && partners.some((names) => names.has(code));
   const wanted = await byRun(groupedBy(invoices, ({ invoice_no }) => invoice_no));
   const found = new Map<string, number[]>();
-  for await (const entries of describedEntries(books)) {
-    await inTurns(entries, ({ id, description, ...entry }) => {
-      const named = [entry.supplier_id, entry.customer_id].filter(isPartner);
+  const select = 'id, description, supplier_id, customer_id';
+  for await (const rows of books.slices<Described>({ select, ...described })) {
+    await inTurns(rows, ({ id, description, ...row }) => {
+      const named = [row.supplier_id, row.customer_id].filter(isPartner);
       for (const [invoice_no, candidates] of alike(description, wanted)) {
         if (!standsWhole(invoice_no, description)) continue;
         for (const partner of whose(candidates, named)) {
           const key = invoiceKey({ invoice_no, partner });
           const ids = found.get(key);
           if (!ids) found.set(key, [id]);
-          else if (ids.length <= mostEntries && !ids.includes(id)) ids.push(id);
+          else if (ids.length <= mostEntries) ids.push(id);
         }
       }
     });
   }
-  for (const ids of found.values()) ids.sort((one, other) => one - other);
   return found;
-}
-
-/**
- * An entry that was joined from several has the text of the first alone: those of the others stand on its lines. Only a
- * partner's own line tells of his invoice: beside it, "7" may be pieces of what was bought.
- */
-async function* describedEntries(books: Run['books']): AsyncGenerator<Entry[]> {
-  yield* books.slices<Entry>({
-    select: 'id, description, supplier_id, customer_id',
-    from: 'tranzactii',
-    where: "description <> ''",
-  });
-  yield* books.slices<Entry>({
-    select: 'tranzactie_id AS id, description, supplier_id, customer_id',
-    from: 'transaction_lines',
-    where: `description <> '' AND ${prefixCondition('account_id', ['40', '41'])} AND tranzactie_id IS NOT NULL`,
-  });
 }
 
 export function invoiceKey({ invoice_no, partner }: NamedInvoice): string {
@@ -116,10 +115,12 @@ function runsOf(text: string): string[] {
   return text.match(/[\p{L}\d]+/gu) ?? [];
 }
 
+/** In "12.03.2025" and "1.000" stand other numbers than "12", "2025" and "1". */
 function standsWhole(number: string, text: string): boolean {
-  const isFree = (place: number) => !/[\p{L}\d]/u.test(text.charAt(place));
   for (let at = text.indexOf(number); at !== -1; at = text.indexOf(number, at + 1)) {
-    if (isFree(at - 1) && isFree(at + number.length)) return true;
+    const end = at + number.length;
+    const [before, after] = [text.slice(Math.max(at - 2, 0), at), text.slice(end, end + 2)];
+    if (!/(?:[\p{L}\d]|\d\.)$/u.test(before) && !/^(?:[\p{L}\d]|\.\d)/u.test(after)) return true;
   }
   return false;
 }
@@ -132,12 +133,17 @@ export interface JournalLine {
   description: string | null;
 }
 
-export function linesOfEntries(run: Run, entries: number[]): Promise<Map<number, JournalLine[]>> {
-  return firstLines<JournalLine>(run, entries, {
-    select: `entry.id AS own, line.id, line.account_id, line.debit_amount AS debit, line.credit_amount AS credit,
+/** Of whole entries, or those lines alone. */
+export function journalLines(
+  run: Run,
+  ids: number[],
+  key: 'line.tranzactie_id' | 'line.id',
+): Promise<Map<number, JournalLine[]>> {
+  return firstLines<JournalLine>(run, ids, {
+    select: `${key} AS own, line.id, line.account_id, line.debit_amount AS debit, line.credit_amount AS credit,
       entry.transaction_date AS date, line.description`,
     from: 'transaction_lines AS line JOIN tranzactii AS entry ON entry.id = line.tranzactie_id',
-    key: 'line.tranzactie_id',
+    key,
   });
 }
 

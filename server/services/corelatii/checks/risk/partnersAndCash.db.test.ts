@@ -615,20 +615,24 @@ describe('partners', () => {
     expect(String(again?.[3]).split('     … și altele')).toHaveLength(2);
   });
 
-  test('SRD-002: a note that stands for several is that of each of their invoices', async () => {
+  test('SRD-002: where several notes are joined to one, each invoice has its own line of it', async () => {
     const file = emptyBooks();
-    for (const number of ['A-1', 'A-2', 'A-3']) buys(file, supplier, 100, number);
-    // What was bought names no invoice.
-    const bought = { description: 'Model A-1' };
+    for (const number of ['A-1', 'A-2', '7']) buys(file, supplier, 100, number);
+    // Neither what was bought nor a date names an invoice.
+    const bought = { description: 'Model 7' };
     const supplied = { supplier_id: file.supplier(supplier).supplier_id };
-    const other = { transaction_date: '2025-03-02', description: 'Factura B', ...supplied };
+    const other = { transaction_date: '2025-03-02', description: 'Chirie 7.03.2025', ...supplied };
     file.post([debit('604', 7, bought), credit('401', 7)], other);
     waysToWrite['the notes of a day as one entry']?.(file);
     const [, row] = await rowsOf({ check: verifySumeRotunde }, file);
     const details = String(row?.[3]);
-    expect(details.match(/Note contabile/g)).toHaveLength(3);
-    expect(details.match(/401 C: 119,00 \(01\.03\.2025\) — Factura A-3/g)).toHaveLength(3);
-    expect(details).not.toContain('Model');
+    const [first, ...others] = details.split('Note contabile (GLE):\n').slice(1);
+    expect(first?.match(/401 C: 119,00/g)).toHaveLength(3);
+    expect(others.map((lines) => lines.split('\n')[0]?.trim())).toEqual([
+      '401 C: 119,00 (01.03.2025) — Factura A-2',
+      '401 C: 119,00 (01.03.2025) — Factura 7',
+    ]);
+    expect(details).not.toMatch(/Model|Chirie/);
   });
 
   test('numbers that differ in their signs alone: the first thousand are looked for', async () => {

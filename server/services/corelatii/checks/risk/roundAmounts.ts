@@ -19,7 +19,8 @@ import {
   entriesNaming,
   firstLines,
   invoiceKey,
-  linesOfEntries,
+  journalLines,
+  linesNaming,
   mostEntries,
   mostLines,
   type JournalLine,
@@ -143,10 +144,10 @@ const mostInvoices = 50;
 
 /** SRD-002, with what an accountant would look up: the lines of each invoice, and where it is booked. */
 async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups: Invoice[][]): Promise<void> {
-  const booked = await entriesNaming(
-    run,
-    groups.flatMap((group) => group.slice(0, mostInvoices)),
-  );
+  const wanted = groups.flatMap((group) => group.slice(0, mostInvoices));
+  const entries = await entriesNaming(run, wanted);
+  const areFound = wanted.every((invoice) => entries.has(invoiceKey(invoice)));
+  const entryLines = areFound ? new Map<string, number[]>() : await linesNaming(run, wanted);
   const names = new Map([...(await run.books.suppliers.names()), ...(await run.books.customers.names())]);
 
   for (const group of groups) {
@@ -162,12 +163,8 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
         key: 'line.invoice_id',
       },
     );
-    const entriesOf = (invoice: Invoice) => (booked.get(invoiceKey(invoice)) ?? []).slice(0, mostEntries);
-    const entries = new Map<number, string[]>();
-    // All of them may name the same entry.
-    await inTurns(await linesOfEntries(run, [...new Set(shown.flatMap(entriesOf))]), ([id, ofEntry]) => {
-      entries.set(id, linesInWords(ofEntry, entryInWords));
-    });
+    const inEntries = await postingsOf(run, shown, entries, 'line.tranzactie_id');
+    const onLines = await postingsOf(run, shown, entryLines, 'line.id');
     const [{ partner, total }] = group as [Invoice, ...Invoice[]];
     const details = [
       markup`${counted(group.length, 'factură', many)} ${kind === 'purchase' ? 'de la' : 'către'} ${named(names.get(partner), partner)} cu ` +
@@ -175,13 +172,12 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
         'înregistrată de mai multe ori?',
     ];
     for (const invoice of shown) {
-      const postings = entriesOf(invoice).flatMap((id) => entries.get(id) ?? []);
-      const hasMore = (booked.get(invoiceKey(invoice)) ?? []).length > mostEntries;
+      const postings = entries.has(invoiceKey(invoice)) ? inEntries(invoice) : onLines(invoice);
       details.push(
         '',
         markup`📄 Factura ${invoice.invoice_no} din ${invoice.date || '?'} — Total: ${total} RON`,
         ...listed('Conturi facturare:', linesInWords(lines.get(invoice.id) ?? [], lineInWords)),
-        ...listed('Note contabile (GLE):', hasMore ? [...postings, andOthers] : postings),
+        ...listed('Note contabile (GLE):', postings),
       );
     }
     if (group.length > shown.length)
@@ -195,6 +191,25 @@ async function reportRepeated(run: Run, kind: InvoiceKind, many: string, groups:
       },
     });
   }
+}
+
+/** Tells what the journal has of an invoice: all lines of the entries that were found, or the found lines alone. */
+async function postingsOf(
+  run: Run,
+  invoices: Invoice[],
+  found: Map<string, number[]>,
+  key: 'line.tranzactie_id' | 'line.id',
+): Promise<(invoice: Invoice) => string[]> {
+  const idsOf = (invoice: Invoice) => (found.get(invoiceKey(invoice)) ?? []).slice(0, mostEntries);
+  const words = new Map<number, string[]>();
+  // All of them may name the same entry.
+  await inTurns(await journalLines(run, [...new Set(invoices.flatMap(idsOf))], key), ([id, lines]) => {
+    words.set(id, linesInWords(lines, entryInWords));
+  });
+  return (invoice) => {
+    const hasMore = (found.get(invoiceKey(invoice)) ?? []).length > mostEntries;
+    return [...idsOf(invoice).flatMap((id) => words.get(id) ?? []), ...(hasMore ? [andOthers] : [])];
+  };
 }
 
 function listed(title: string, items: string[]): string[] {
