@@ -110,11 +110,21 @@ test('when somebody else signs in in another window, no page goes on under the o
 test('a window that was open before somebody signed in in another one shows their pages, too', async () => {
   const { userId, token } = await person(base);
   const { page, context } = await visit();
-  await page.goto(`${app}/login`);
+  await page.goto(`${app}/register`);
   const other = await context.newPage();
   await other.goto(`${base}/`);
   const stored = JSON.stringify({ token, user: JSON.stringify(await readSafeUser(userId)) });
-  await other.evaluate(`Object.assign(localStorage, ${stored})`);
+  const enter = () => other.evaluate(`Object.assign(localStorage, ${stored})`);
+  await enter();
+  const asked = page.waitForRequest('**/assets/Home-*.js');
+  const letGo = await hold(page, '**/assets/Home-*.js');
+  await page.getByRole('link', { name: 'Autentificare' }).click();
+  await asked;
+  await other.evaluate('localStorage.clear()');
+  letGo();
+  // Whoever signs out while the page is on its way leaves no empty one.
+  await page.waitForURL(`${app}/login`);
+  await enter();
   await page.getByRole('link', { name: 'Înregistrare' }).click();
   await page.getByRole('button', { name: 'Deconectare' }).waitFor();
 });
