@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { config as addEnvironmentFile } from 'dotenv';
 import { startAiProviders } from './aiProviders.ts';
 import { startAnaf } from './anaf.ts';
@@ -91,8 +91,9 @@ for (const signal of signals) process.on(signal, () => (isStopped = true));
 const register = process.env.ONRC_DB_HOST
   ? null
   : await startTradeRegister().catch(async (error: unknown) => {
-      // What a stop makes fail is known before the stop itself.
-      await wait(10);
+      // What a stop makes fail is known before the stop itself, which the next turn but one tells.
+      await nextTurn();
+      await nextTurn();
       if (!isStopped)
         console.warn('Fără registrul comerțului, care cere MariaDB:', messageOf(error).split('\n')[0]);
       return null;
