@@ -24,9 +24,18 @@ const subjectFloors = [
 
 const subjects = subjectFloors.flat();
 
+/** The same among the rooms of a subject, above what stands beside them. */
+const roomFloors = Object.entries({
+  books: [['journal'], ['documents', 'periods'], ['index.ts'], ['views']],
+  declarations: [['uploaded', 'booked'], ['filed'], ['compared']],
+}).map(([subject, floors]) => {
+  const folder = `server/services/${subject}`;
+  return [[folder], ...floors.map((floor) => floor.map((room) => `${folder}/${room}`))];
+});
+
 const pageFolder = /^client\/src\/pages\/[^/]+\/[^/]+\//;
 
-const paidVat = 'server/services/declarations/paidVat/';
+const paidVat = 'server/services/declarations/booked/paidVat/';
 
 /** Why one file of the project may not import another, or nothing. Both are paths from the root. */
 export function wallBetween(from, to) {
@@ -35,7 +44,8 @@ export function wallBetween(from, to) {
     if (to.startsWith('client/')) return 'the server knows nothing of the client';
     if (to.startsWith(paidVat) && !from.startsWith(paidVat) && to !== `${paidVat}index.ts`)
       return 'VAT on payment is asked by its index alone';
-    return upwards(serverFloors, from, to) ?? upwards(subjectFloors, from, to);
+    const floors = [serverFloors, subjectFloors, ...roomFloors];
+    return floors.map((some) => upwards(some, from, to)).find(Boolean);
   }
   if (!from.startsWith('client/src/')) return;
   if (to.startsWith('server/')) return 'the client knows the server by contract/ alone';
@@ -55,8 +65,9 @@ export function isOutsideWalls(file) {
 
 function upwards(floors, from, to) {
   const place = (file) => {
-    const floor = floors.findIndex((folders) => folders.some((folder) => file.startsWith(`${folder}/`)));
-    return { floor, folder: floors[floor]?.find((folder) => file.startsWith(`${folder}/`)) };
+    const holds = (folder) => `${file}/`.startsWith(`${folder}/`);
+    const floor = floors.findLastIndex((folders) => folders.some(holds));
+    return { floor, folder: floors[floor]?.find(holds) };
   };
   const [user, used] = [place(from), place(to)];
   if (user.floor < 0 || used.floor < 0 || user.folder === used.folder || used.floor < user.floor) return;

@@ -1,5 +1,5 @@
 import { getDatabase } from '../server/config/database.ts';
-import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
+import { ensureJournalTotals } from '../server/services/books/journal/journalTotals.ts';
 import type { User } from './questions.ts';
 
 const company = { cui: '23456783', name: 'Exemplu de Ani SRL' };

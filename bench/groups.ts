@@ -1,6 +1,6 @@
 import { getDatabase, type Value } from '../server/config/database.ts';
-import { ensureDocumentSums } from '../server/services/books/documentSums.ts';
-import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
+import { ensureDocumentSums } from '../server/services/books/documents/documentSums.ts';
+import { ensureJournalTotals } from '../server/services/books/journal/journalTotals.ts';
 import { companyCode } from '../test/fixtures/auditFile.ts';
 import { longestHoldDuring } from './products.ts';
 import type { User } from './questions.ts';

@@ -1,7 +1,7 @@
 import type { Database, Value } from '../server/config/database.ts';
 import { storeCounts } from '../server/migrate/imports.ts';
-import { ensureDocumentSums } from '../server/services/books/documentSums.ts';
-import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
+import { ensureDocumentSums } from '../server/services/books/documents/documentSums.ts';
+import { ensureJournalTotals } from '../server/services/books/journal/journalTotals.ts';
 import { storeEInvoices } from './eInvoices.ts';
 
 export const companyCode = '12345674';

@@ -1,5 +1,5 @@
 import { getDatabase, type Value } from '../server/config/database.ts';
-import { ensureJournalTotals } from '../server/services/books/journalTotals.ts';
+import { ensureJournalTotals } from '../server/services/books/journal/journalTotals.ts';
 import { slicesOf } from '../server/utils/lists.ts';
 import { companyCode } from '../test/fixtures/auditFile.ts';
 import type { User } from './questions.ts';

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { getDatabase, type Value } from '../server/config/database.ts';
-import { ensureDocumentSums } from '../server/services/books/documentSums.ts';
+import { ensureDocumentSums } from '../server/services/books/documents/documentSums.ts';
 import type { User } from './questions.ts';
 
 const company = { cui: '34567894', name: 'Exemplu de Comerț SRL' };

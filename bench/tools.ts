@@ -2,7 +2,7 @@ import { Client } from '@modelcontextprotocol/client';
 import { InMemoryTransport } from '@modelcontextprotocol/server';
 import { getDatabase } from '../server/config/database.ts';
 import { buildServer } from '../server/services/assistant/mcp/index.ts';
-import { ensureDocumentSums } from '../server/services/books/documentSums.ts';
+import { ensureDocumentSums } from '../server/services/books/documents/documentSums.ts';
 import { busyAccount, companyCode } from './largeImport.ts';
 import { longestHoldDuring } from './products.ts';
 

@@ -55,10 +55,10 @@ async function statementsOf(file: AuditFile) {
   const { closeDatabase, getDatabase } = await import('../server/config/database.ts');
   const { migrate } = await import('../server/migrate/index.ts');
   const { importFixture } = await import('../test/fixtures/importFixture.ts');
-  const { generateD390FromSaft } = await import('../server/services/declarations/d390Generator.ts');
-  const { generateD390Xml } = await import('../server/services/declarations/d390Xml.ts');
-  const { generateD394FromSaft } = await import('../server/services/declarations/d394Generator.ts');
-  const { generateD394Xml } = await import('../server/services/declarations/d394Xml.ts');
+  const { generateD390FromSaft } = await import('../server/services/declarations/filed/d390Generator.ts');
+  const { generateD390Xml } = await import('../server/services/declarations/filed/d390Xml.ts');
+  const { generateD394FromSaft } = await import('../server/services/declarations/filed/d394Generator.ts');
+  const { generateD394Xml } = await import('../server/services/declarations/filed/d394Xml.ts');
   try {
     await migrate();
     const { importId } = await importFixture(getDatabase(), textOf(file));

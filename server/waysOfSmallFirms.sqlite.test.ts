@@ -5,8 +5,8 @@ import { waysToWrite } from '../test/fixtures/waysToWrite.ts';
 import { getDatabase } from './config/database.ts';
 import { migrate } from './migrate/index.ts';
 import { openBooks } from './services/books/index.ts';
-import { correlateD394Saft } from './services/declarations/d394Correlation.ts';
-import { vatOnPayment } from './services/declarations/paidVat/index.ts';
+import { vatOnPayment } from './services/declarations/booked/paidVat/index.ts';
+import { correlateD394Saft } from './services/declarations/compared/d394Correlation.ts';
 import { round2 } from './utils/money.ts';
 
 /* Firms of every kind come to the same figures, whatever program wrote their books. */

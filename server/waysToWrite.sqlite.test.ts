@@ -13,9 +13,9 @@ import { startTestServer } from '../test/setup/server.ts';
 import { generateToken } from './base/tokens.ts';
 import { getDatabase } from './config/database.ts';
 import { makeApiKey } from './services/accounts/apiKeys.ts';
-import { correlateD394Saft } from './services/declarations/d394Correlation.ts';
-import { parseD394 } from './services/declarations/d394Parser.ts';
-import { compareDeclarationWithSaft } from './services/declarations/declarationComparison.ts';
+import { correlateD394Saft } from './services/declarations/compared/d394Correlation.ts';
+import { parseD394 } from './services/declarations/uploaded/d394Parser.ts';
+import { compareDeclarationWithSaft } from './services/declarations/compared/declarationComparison.ts';
 import { checkImport } from './services/intake/importChecks.ts';
 import { round2 } from './utils/money.ts';
 

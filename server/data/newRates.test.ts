@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { d394VersionOf } from '../../contract/d394Form.ts';
-import { getRowsForTaxCode } from '../services/declarations/d300SaftMapping.ts';
+import { getRowsForTaxCode } from '../services/declarations/compared/d300SaftMapping.ts';
 import { d300Rows } from './d300Rows.ts';
 import { vatRates, type VatRate } from './legalLimits.ts';
 import { taxCodes, type TaxCode } from './taxCodes.ts';

@@ -198,7 +198,7 @@ const turnover = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (
  */
 export const rulaje = turnover('rulaje');
 
-/** 1 for accounts of 4428 that hold the VAT in the retail price of goods, and nothing else: see `books/goodsVat`. */
+/** 1 for accounts of 4428 that hold the VAT in the retail price of goods, and nothing else: see `books/journal/goodsVat`. */
 export const vatOfGoods = { tva_marfuri: 'INT' };
 
 /** The same without the entries that close expenses and revenues into account 121, and those that settle VAT. */
@@ -270,7 +270,7 @@ export const journalOrder = `CREATE TABLE IF NOT EXISTS journal_order (
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
-/** What an invoice comes to on each of its accounts and tax codes, as `books/invoiceSums` understands its lines. */
+/** What an invoice comes to on each of its accounts and tax codes, as `books/documents/invoiceSums` understands its lines. */
 const invoiceSums = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (
   import_id INT NOT NULL,
   invoice_id INT NOT NULL,
@@ -290,7 +290,7 @@ const invoiceSums = (table: string) => `CREATE TABLE IF NOT EXISTS ${table} (
 export const purchaseInvoiceSums = invoiceSums('purchase_invoice_sums');
 export const salesInvoiceSums = invoiceSums('sales_invoice_sums');
 
-/** The same of payments, by account and partner: see `books/paymentSums`. */
+/** The same of payments, by account and partner: see `books/documents/paymentSums`. */
 export const paymentSums = `CREATE TABLE IF NOT EXISTS payment_sums (
   import_id INT NOT NULL,
   payment_id INT NOT NULL,

@@ -77,7 +77,7 @@ export const declarationComparisons = `CREATE TABLE IF NOT EXISTS declaration_co
   FOREIGN KEY (import_id) REFERENCES imports(id) ON DELETE CASCADE
 )`;
 
-/** What the compared D394 or D390 declares, in packed parts: see `declarations/declaredOperations`. */
+/** What the compared D394 or D390 declares, in packed parts: see `declarations/compared/declaredOperations`. */
 export const comparedOperations = `CREATE TABLE IF NOT EXISTS compared_operations (
   comparison_id INT NOT NULL,
   place INT NOT NULL,

@@ -12,10 +12,10 @@ import { zipEntries } from '../base/documents/zip.ts';
 import { getDatabase } from '../config/database.ts';
 import { readSafeUser } from '../services/accounts/accounts.ts';
 import { openSession, shareAuditReport } from '../services/accounts/activeAccounts.ts';
-import { madeOfImports } from '../services/books/views/record.ts';
-import { getReportDataMulti } from '../services/declarations/d394Reports.ts';
-import { compareDeclarationWithSaft } from '../services/declarations/declarationComparison.ts';
-import { storeComparison } from '../services/declarations/storedComparisons.ts';
+import { madeOfImports } from '../services/books/record.ts';
+import { compareDeclarationWithSaft } from '../services/declarations/compared/declarationComparison.ts';
+import { storeComparison } from '../services/declarations/compared/storedComparisons.ts';
+import { getReportDataMulti } from '../services/declarations/uploaded/d394Reports.ts';
 import { importTables } from '../services/intake/importDeletion.ts';
 
 /** What is made of an import or a declaration that is replaced or deleted meanwhile. */

@@ -3,7 +3,7 @@ import type { BalanceComparison, BalanceComparisonRoutes } from '../../../contra
 import { withTable } from '../../base/files/tableFile.ts';
 import { analysisPlaces } from '../../base/work/places.ts';
 import { compareAnalyticBalance } from '../../services/analyses/balanceComparison/index.ts';
-import { wholeImport } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/record.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { textOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';

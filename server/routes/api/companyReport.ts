@@ -1,7 +1,7 @@
 import type { CompanyReportRoutes } from '../../../contract/companyReport.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { wholeImport } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/record.ts';
 import { emailSaftReport, reportAddress } from '../../services/firms/reportMail.ts';
 import {
   generateSaftPdf,

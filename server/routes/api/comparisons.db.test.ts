@@ -16,7 +16,7 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { openBooks } from '../../services/books/index.ts';
-import { partnersOf } from '../../services/declarations/bookedPartners.ts';
+import { partnersOf } from '../../services/declarations/booked/bookedPartners.ts';
 
 const db = getDatabase();
 let server: Awaited<ReturnType<typeof startTestServer>>;

@@ -4,18 +4,18 @@ import type { ComparisonRoutes, CorrelationRoutes } from '../../../contract/comp
 import { placesOfLarge } from '../../base/work/places.ts';
 import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { wholeImport } from '../../services/books/views/record.ts';
-import { aiMismatchReport } from '../../services/declarations/aiMismatch.ts';
-import { correlateD394Saft, matchingImports } from '../../services/declarations/d394Correlation.ts';
-import { lackBeside } from '../../services/declarations/auditFiles.ts';
-import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
+import { wholeImport } from '../../services/books/record.ts';
+import { aiMismatchReport } from '../../services/declarations/compared/aiMismatch.ts';
+import { correlateD394Saft, matchingImports } from '../../services/declarations/compared/d394Correlation.ts';
+import { lackBeside } from '../../services/declarations/compared/auditFiles.ts';
+import { classifyDeclaration } from '../../services/declarations/uploaded/declarationClassifier.ts';
 import {
   compareDeclarationWithSaft,
   otherType,
   unknownType,
-} from '../../services/declarations/declarationComparison.ts';
-import { hasManyOperations } from '../../services/declarations/declaredOperations.ts';
-import { partnerBreakdownForRow } from '../../services/declarations/partnerBreakdown.ts';
+} from '../../services/declarations/compared/declarationComparison.ts';
+import { hasManyOperations } from '../../services/declarations/compared/declaredOperations.ts';
+import { partnerBreakdownForRow } from '../../services/declarations/compared/partnerBreakdown.ts';
 import {
   comparisonDetail,
   compareReplacement,
@@ -29,8 +29,11 @@ import {
   shownChecks,
   storeComparison,
   type ComparisonRow,
-} from '../../services/declarations/storedComparisons.ts';
-import { findDeclaration, hasManyPartners } from '../../services/declarations/uploadedDeclarations.ts';
+} from '../../services/declarations/compared/storedComparisons.ts';
+import {
+  findDeclaration,
+  hasManyPartners,
+} from '../../services/declarations/uploaded/uploadedDeclarations.ts';
 import { givingWay } from '../../utils/eventLoop.ts';
 import { readingFile, Refusal } from '../../utils/refusal.ts';
 import { textOf } from '../../utils/records.ts';

@@ -13,19 +13,19 @@ import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
 import { declaredOperations, declaredResults, viesHistory } from '../../services/books/views/declaredRows.ts';
-import { reverifyD390ViesErrors } from '../../services/declarations/d390Verify.ts';
-import { generateD394Pdf } from '../../services/declarations/d394PdfGenerator.ts';
+import { reverifyD390ViesErrors } from '../../services/declarations/uploaded/d390Verify.ts';
+import { generateD394Pdf } from '../../services/declarations/uploaded/d394PdfGenerator.ts';
 import {
   getEvolutieData,
   getParteneriNouRecurenti,
   getReportData,
   getReportDataMulti,
-} from '../../services/declarations/d394Reports.ts';
-import { deleteDeclaration } from '../../services/declarations/declarationParser.ts';
-import { isAtWork } from '../../services/declarations/declarationsAtWork.ts';
-import { foundResults } from '../../services/declarations/storedChecks.ts';
-import * as declarations from '../../services/declarations/uploadedDeclarations.ts';
-import { generateVerifyPdf } from '../../services/declarations/verifyPdfGenerator.ts';
+} from '../../services/declarations/uploaded/d394Reports.ts';
+import { deleteDeclaration } from '../../services/declarations/uploaded/declarationParser.ts';
+import { isAtWork } from '../../services/declarations/uploaded/declarationsAtWork.ts';
+import { foundResults } from '../../services/declarations/uploaded/storedChecks.ts';
+import * as declarations from '../../services/declarations/uploaded/uploadedDeclarations.ts';
+import { generateVerifyPdf } from '../../services/declarations/uploaded/verifyPdfGenerator.ts';
 import { exportD394 } from '../../services/exports/excelExporter.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';

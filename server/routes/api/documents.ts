@@ -1,7 +1,7 @@
 import compression from 'compression';
 import type { DocumentRoutes } from '../../../contract/importViews.ts';
 import { pageWanted } from '../../base/paging.ts';
-import type { InvoiceKind } from '../../services/books/invoiceTables.ts';
+import type { InvoiceKind } from '../../services/books/documents/invoiceTables.ts';
 import * as documents from '../../services/books/views/documents.ts';
 import { textOf } from '../../utils/records.ts';
 import { wholeNumberOf } from '../frame/fields.ts';

@@ -6,7 +6,7 @@ import { type Bundled, bundle } from '../../base/documents/bundle.ts';
 import { buildFilename, formatPeriod, safeName } from '../../base/documents/fileNames.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { wholeImport } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/record.ts';
 import { generateAuditReportPdf } from '../../services/exports/auditReportPdf.ts';
 import * as excel from '../../services/exports/excelExporter.ts';
 import { generateSaftVerifyPdf } from '../../services/exports/saftVerifyPdfGenerator.ts';

@@ -18,15 +18,15 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
-import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
-import { compareDeclarationWithSaft } from '../../services/declarations/declarationComparison.ts';
-import { generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
+import { correlateD394Saft } from '../../services/declarations/compared/d394Correlation.ts';
+import { generateD390FromSaft } from '../../services/declarations/filed/d390Generator.ts';
+import { compareDeclarationWithSaft } from '../../services/declarations/compared/declarationComparison.ts';
+import { generateD394GenPdf } from '../../services/declarations/filed/generatedPdf.ts';
 import {
   comparisonsOf,
   renewComparisons,
   storeComparison,
-} from '../../services/declarations/storedComparisons.ts';
+} from '../../services/declarations/compared/storedComparisons.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 
 const db = getDatabase();

@@ -21,12 +21,12 @@ import { startTestServer } from '../../../test/setup/server.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
-import { parseD390 } from '../../services/declarations/d390Parser.ts';
-import { parseD394 } from '../../services/declarations/d394Parser.ts';
-import { correlateD394Saft } from '../../services/declarations/d394Correlation.ts';
-import { compareDeclarationWithSaft } from '../../services/declarations/declarationComparison.ts';
-import { uploadedOperations } from '../../services/declarations/declaredOperations.ts';
-import { partnerBreakdownForRow } from '../../services/declarations/partnerBreakdown.ts';
+import { parseD390 } from '../../services/declarations/uploaded/d390Parser.ts';
+import { parseD394 } from '../../services/declarations/uploaded/d394Parser.ts';
+import { correlateD394Saft } from '../../services/declarations/compared/d394Correlation.ts';
+import { compareDeclarationWithSaft } from '../../services/declarations/compared/declarationComparison.ts';
+import { uploadedOperations } from '../../services/declarations/compared/declaredOperations.ts';
+import { partnerBreakdownForRow } from '../../services/declarations/compared/partnerBreakdown.ts';
 
 const db = getDatabase();
 let base: string;

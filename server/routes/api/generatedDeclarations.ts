@@ -9,13 +9,17 @@ import type { ImportRow } from '../../../contract/imports.ts';
 import { buildFilename } from '../../base/documents/fileNames.ts';
 import { placesOfLarge } from '../../base/work/places.ts';
 import type { Places } from '../../base/work/placesFor.ts';
-import { wholeImport } from '../../services/books/views/record.ts';
-import { generateD390FromSaft } from '../../services/declarations/d390Generator.ts';
-import { generateD390Xml } from '../../services/declarations/d390Xml.ts';
-import { generateD394FromSaft, isLarge, periodOfForm } from '../../services/declarations/d394Generator.ts';
-import { generateD394Xml } from '../../services/declarations/d394Xml.ts';
-import { xmlFilename } from '../../services/declarations/declarationXml.ts';
-import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/generatedPdf.ts';
+import { wholeImport } from '../../services/books/record.ts';
+import { generateD390FromSaft } from '../../services/declarations/filed/d390Generator.ts';
+import { generateD390Xml } from '../../services/declarations/filed/d390Xml.ts';
+import {
+  generateD394FromSaft,
+  isLarge,
+  periodOfForm,
+} from '../../services/declarations/filed/d394Generator.ts';
+import { generateD394Xml } from '../../services/declarations/filed/d394Xml.ts';
+import { xmlFilename } from '../../services/declarations/filed/declarationXml.ts';
+import { generateD390Pdf, generateD394GenPdf } from '../../services/declarations/filed/generatedPdf.ts';
 import { recordOf } from '../../utils/records.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { download } from '../frame/documents.ts';

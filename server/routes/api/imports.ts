@@ -6,7 +6,7 @@ import { getDatabase } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
 import { switcherCompanies } from '../../services/books/views/companies.ts';
-import { importRecord, isKept } from '../../services/books/views/record.ts';
+import { importRecord, isKept } from '../../services/books/record.ts';
 import { importSummary } from '../../services/books/views/summary.ts';
 import { deleteOnRequest } from '../../services/intake/importDeletion.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';

@@ -2,7 +2,7 @@ import compression from 'compression';
 import type { Need } from '../../../contract/fileContents.ts';
 import type { PartnerRoutes } from '../../../contract/importViews.ts';
 import type { PartnerReportRoutes } from '../../../contract/partnerReports.ts';
-import type { InvoiceKind } from '../../services/books/invoiceTables.ts';
+import type { InvoiceKind } from '../../services/books/documents/invoiceTables.ts';
 import * as reports from '../../services/books/views/partnerReports.ts';
 import { customers, suppliers } from '../../services/books/views/partners.ts';
 import { paymentDetails } from '../../services/books/views/paymentDetails.ts';

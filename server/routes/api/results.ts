@@ -5,7 +5,7 @@ import { settings } from '../../config/settings.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { resultFragment } from '../../services/corelatii/resultFragment.ts';
 import { compact, resultCounts, resultRows } from '../../services/corelatii/resultViews.ts';
-import { wholeImport } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/record.ts';
 import { addEInvoices } from '../../services/intake/efacturaChecks.ts';
 import { checkAgain, countStored } from '../../services/intake/importChecks.ts';
 import { textOf } from '../../utils/records.ts';

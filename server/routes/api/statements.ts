@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import compression from 'compression';
 import type { StatementRoutes } from '../../../contract/statements.ts';
 import { zipArchive } from '../../base/documents/zip.ts';
-import { wholeImport } from '../../services/books/views/record.ts';
+import { wholeImport } from '../../services/books/record.ts';
 import {
   bilantFilename,
   bilantPdfCompletat,

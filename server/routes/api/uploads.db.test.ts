@@ -19,7 +19,7 @@ import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { importPlaces } from '../../base/work/places.ts';
 import { runOrder } from '../../services/corelatii/runOrder.ts';
-import * as comparisons from '../../services/declarations/storedComparisons.ts';
+import * as comparisons from '../../services/declarations/compared/storedComparisons.ts';
 import { deleteImport } from '../../services/intake/importDeletion.ts';
 import { generateToken } from '../../base/tokens.ts';
 import { uploadAllowance } from '../../base/files/heldUploads.ts';

@@ -6,7 +6,7 @@ import { settings } from '../../config/settings.ts';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
 import { signedInUser } from '../../middleware/auth.ts';
 import { logAction } from '../../services/accounts/auditService.ts';
-import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
+import { classifyDeclaration } from '../../services/declarations/uploaded/declarationClassifier.ts';
 import { endsStream, progressEmitters, type ProgressEmitter } from '../../services/intake/progress.ts';
 import { startImport } from '../../services/intake/startedImports.ts';
 import { createImport } from '../../services/intake/uploadPipeline.ts';

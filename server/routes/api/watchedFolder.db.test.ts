@@ -21,8 +21,9 @@ const held = new Set<string>();
 const isHeld = () => Promise.reject(Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' }));
 /** The same, from right after their first page on. */
 const heldLater = new Set<string>();
-vi.mock('../../services/declarations/declarationClassifier.ts', async (original) => {
-  const module = await original<typeof import('../../services/declarations/declarationClassifier.ts')>();
+vi.mock('../../services/declarations/uploaded/declarationClassifier.ts', async (original) => {
+  const module =
+    await original<typeof import('../../services/declarations/uploaded/declarationClassifier.ts')>();
   return {
     ...module,
     classifyDeclaration: async (path: string, name: string) => {

@@ -1,8 +1,8 @@
 import type { Request } from 'express';
 import type { ExternalUploadRoutes } from '../../../contract/externalApi.ts';
 import { signedInUser } from '../../middleware/auth.ts';
-import { classifyDeclaration } from '../../services/declarations/declarationClassifier.ts';
-import { addDeclaration } from '../../services/declarations/uploadedDeclarations.ts';
+import { classifyDeclaration } from '../../services/declarations/uploaded/declarationClassifier.ts';
+import { addDeclaration } from '../../services/declarations/uploaded/uploadedDeclarations.ts';
 import { findJob, startBatch, type Job } from '../../services/intake/apiBatches/index.ts';
 import { reportsOf, resultsNow } from '../../services/intake/apiBatches/report.ts';
 import { importUploaded } from '../../services/intake/startedImports.ts';

@@ -2,8 +2,8 @@ import type { Request } from 'express';
 import type { Need } from '../../../contract/fileContents.ts';
 import { getDatabase, type Database } from '../../config/database.ts';
 import { signedInUser } from '../../middleware/auth.ts';
+import { isKept, madeOfImports, wholeImport } from '../../services/books/record.ts';
 import { madeOfDeclarations } from '../../services/books/views/declaredRows.ts';
-import { isKept, madeOfImports, wholeImport } from '../../services/books/views/record.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { idOf } from './fields.ts';
 

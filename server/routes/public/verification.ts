@@ -14,7 +14,7 @@ import { takeAnyTime } from '../../middleware/arrival.ts';
 import { readingItself } from '../../middleware/jsonBodies.ts';
 import { shareAuditReport, stillCounts } from '../../services/accounts/activeAccounts.ts';
 import { findAccountByApiKey } from '../../services/accounts/apiKeys.ts';
-import { findImport, isKept, wholeImport } from '../../services/books/views/record.ts';
+import { findImport, isKept, wholeImport } from '../../services/books/record.ts';
 import { generateAuditReportPdf } from '../../services/exports/auditReportPdf.ts';
 import { generateSaftVerifyPdf } from '../../services/exports/saftVerifyPdfGenerator.ts';
 import { importUploaded } from '../../services/intake/startedImports.ts';

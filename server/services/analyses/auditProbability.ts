@@ -3,7 +3,7 @@ import { counted } from '../../../contract/counts.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { fmtWhole } from '../../utils/money.ts';
 import { figuresOfPeriod, periodOfImport } from '../books/index.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { PRAG_ACTIVITATE } from '../corelatii/checks/risk/completeness.ts';
 import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
 import { earningsOf } from './earnings.ts';

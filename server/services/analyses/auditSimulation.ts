@@ -1,6 +1,6 @@
 import type { AuditSimulation, InspectorFocus, RiskArea } from '../../../contract/analyses/findings.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { recommendationsFor } from '../corelatii/recommendations.ts';
 import { countedKinds, type CountedKind } from '../corelatii/resultCounts.ts';
 import { riskLevel } from '../corelatii/riskScore.ts';

@@ -5,7 +5,7 @@ import { placeholders } from '../../utils/lists.ts';
 import { slicesInTurns } from '../../utils/longLists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { figuresOfPeriods, startsWithAny, yearToDate } from '../books/index.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { aboutYearToDate } from './yearToDate.ts';
 
 /** From which revenue a firm earns something, by what the year has brought up to the import's end. */

@@ -4,7 +4,7 @@ import { createUser, importFixture } from '../../../test/fixtures/importFixture.
 import { soundFile, soundMonths } from '../../../test/fixtures/soundBooks/index.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
-import { generateD390FromSaft } from '../declarations/d390Generator.ts';
+import { generateD390FromSaft } from '../declarations/filed/d390Generator.ts';
 import { computeStatisticaUe } from './euTrade.ts';
 
 const db = getDatabase();

@@ -3,7 +3,7 @@ import type { DailyHeatmap, HeatmapDay } from '../../../contract/analyses/figure
 import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
 import { openBooks } from '../books/index.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 
 /** How much was posted on each day of an import, and which days stand out. */
 export async function dailyHeatmap(importId: number): Promise<DailyHeatmap> {

@@ -1,7 +1,7 @@
 import type { FlowNode, MoneyFlow } from '../../../contract/analyses/moneyFlow.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { figuresOfPeriods, noTurnover, yearToDate } from '../books/index.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { aboutYearToDate } from './yearToDate.ts';
 
 /** The year's revenues by group, the firm in the middle, its expenses by group and what is left. */

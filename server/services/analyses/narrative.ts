@@ -17,7 +17,7 @@ import {
   type InvoiceKind,
   type PeriodFigures,
 } from '../books/index.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { countedKinds, type CountedKind } from '../corelatii/resultCounts.ts';
 import { isHighRisk } from '../corelatii/rules/categories.ts';
 import { earningsOf, type Earnings } from './earnings.ts';

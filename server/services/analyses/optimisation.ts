@@ -5,7 +5,7 @@ import { getDatabase } from '../../config/database.ts';
 import { inForce, legalLimits } from '../../data/legalLimits.ts';
 import { fmtNum, round2 } from '../../utils/money.ts';
 import { chartOfPeriod, figuresOfPeriod, isGuarantee, openBooks, periodOfImport } from '../books/index.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { leaseInstalments } from '../corelatii/checks/risk/leasing.ts';
 import { ifItIsPaid, paysProfitTax } from '../corelatii/checks/risk/profitTax.ts';
 import { figure, percent } from '../corelatii/texts.ts';

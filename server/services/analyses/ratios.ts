@@ -6,7 +6,7 @@ import type {
 } from '../../../contract/analyses/figures.ts';
 import { round2 } from '../../utils/money.ts';
 import { figuresOfPeriod, openBooks, periodOfImport } from '../books/index.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { figure } from '../corelatii/texts.ts';
 import { summaryOf } from '../statements/bilantGenerator.ts';
 import { statementsOf, stocksIn } from '../statements/statementData.ts';

@@ -1,6 +1,6 @@
 import type { RiskScore } from '../../../contract/analyses/findings.ts';
 import { getDatabase } from '../../config/database.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { countedKinds, resultsAmong, type CountedKind } from '../corelatii/resultCounts.ts';
 import { riskOf } from '../corelatii/riskScore.ts';
 

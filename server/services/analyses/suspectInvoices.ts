@@ -8,7 +8,7 @@ import { getDatabase } from '../../config/database.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { isOwed, openBooks, type Books } from '../books/index.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 
 /**
  * Purchase invoices that look made up. One sign alone proves nothing: only several together make an invoice

@@ -5,7 +5,7 @@ import { decodeXmlReferences } from '../../../contract/xmlReferences.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { round2 } from '../../utils/money.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { countedKinds } from '../corelatii/resultCounts.ts';
 import { documentsOf, type DocumentKind, type Subject } from './documents.ts';
 import { firstFindings, impactOf } from './findings.ts';

@@ -1,5 +1,5 @@
 import type { YearToDate } from '../../../contract/analyses.ts';
-import type { FirmPeriod } from '../books/periods.ts';
+import type { FirmPeriod } from '../books/periods/periods.ts';
 
 /** Names the periods that `yearToDate` of the books gave; null when an import tells no period. */
 export function aboutYearToDate(periods: FirmPeriod[]): YearToDate | null {

@@ -4,7 +4,7 @@ import { groupedBy } from '../../utils/lists.ts';
 import { round2, sumOf } from '../../utils/money.ts';
 import { firstFindings } from '../analyses/findings.ts';
 import { chartOfPeriod, isChecked, periodOfImport, type Account } from '../books/index.ts';
-import { findImport } from '../books/views/record.ts';
+import { findImport } from '../books/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { standingOf, vatOf } from './mcp/figures.ts';
 

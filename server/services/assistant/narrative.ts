@@ -7,7 +7,7 @@ import {
   startsWithAny,
   type Turnover,
 } from '../books/index.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { plainDetails } from '../corelatii/resultGroups.ts';
 import { currentIds } from '../corelatii/resultViews.ts';

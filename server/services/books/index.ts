@@ -2,52 +2,52 @@ import { getDatabase } from '../../config/database.ts';
 import { isTaxedHere, taxCodes } from '../../data/taxCodes.ts';
 import { placeholders } from '../../utils/lists.ts';
 import { slicesInTurns } from '../../utils/longLists.ts';
-import { cashBook } from './cashBook.ts';
+import { startsWithAny } from './accountCodes.ts';
 import { chartOfAccounts } from './chartOfAccounts.ts';
+import { ensureDocumentSums } from './documents/documentSums.ts';
+import { foreignVat } from './documents/foreignVat.ts';
+import { invoiceColumns, invoiceSlices, type InvoiceQuery } from './documents/invoiceSlices.ts';
+import { invoiceTables, type InvoiceKind } from './documents/invoiceTables.ts';
+import { missingSales } from './documents/missingSales.ts';
+import { paidAtTill, type CashReceipts } from './documents/paidAtTill.ts';
+import { paymentSlices, type PaymentQuery } from './documents/paymentSlices.ts';
+import { postedInvoices } from './documents/postedInvoices.ts';
+import { vatOwedByBuyer } from './documents/vatOwedByBuyer.ts';
 import { totalTurnover, type Turnover } from './figures.ts';
-import { ensureDocumentSums } from './documentSums.ts';
-import { foreignVat } from './foreignVat.ts';
-import { invoiceColumns, invoiceSlices, type InvoiceQuery } from './invoiceSlices.ts';
-import { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
+import { cashBook } from './journal/cashBook.ts';
 import {
   ensureJournalTotals,
   journalDays,
   storedTurnovers,
   treasuryFlows,
   type TurnoverTable,
-} from './journalTotals.ts';
-import { missingSales } from './missingSales.ts';
-import { paidAtTill, type CashReceipts } from './paidAtTill.ts';
+} from './journal/journalTotals.ts';
+import { transactionDates, transactionKey } from './journal/transactionDates.ts';
 import { partnerIdentities } from './partnerIdentity.ts';
 import { partnerBalances, partnerTexts, partnerTurnovers, type PartnerKind } from './partners.ts';
-import { paymentSlices, type PaymentQuery } from './paymentSlices.ts';
-import { postedInvoices } from './postedInvoices.ts';
+import { madeOfImports } from './record.ts';
 import { columnSlices, slices, type SliceQuery } from './slices.ts';
-import { startsWithAny } from './accountCodes.ts';
-import { transactionDates, transactionKey } from './transactionDates.ts';
-import { madeOfImports } from './views/record.ts';
-import { vatOwedByBuyer } from './vatOwedByBuyer.ts';
 
 export { isDebited, prefixCondition, settlesVat, startsWithAny } from './accountCodes.ts';
+export { ensureDocumentSums } from './documents/documentSums.ts';
+export { ofMonths } from './documents/invoiceSlices.ts';
+export { invoiceTables, type InvoiceKind } from './documents/invoiceTables.ts';
+export type { CashReceipts } from './documents/paidAtTill.ts';
+export { movedByPayment } from './documents/paymentSlices.ts';
+export { soldLines, type SoldLine } from './documents/soldLines.ts';
 export * from './figures.ts';
-export type { CashBook } from './cashBook.ts';
-export type { CashReceipts } from './paidAtTill.ts';
-export { ensureDocumentSums } from './documentSums.ts';
-export { closingLines } from './journalSums.ts';
-export { invoiceTables, type InvoiceKind } from './invoiceTables.ts';
-export { ofMonths } from './invoiceSlices.ts';
+export type { CashBook } from './journal/cashBook.ts';
+export { closingLines } from './journal/journalSums.ts';
+export { transactionKey } from './journal/transactionDates.ts';
+export { TREASURY_PREFIXES, type TreasuryFlow } from './journal/treasury.ts';
 export { isPersonalCode, isRomanian, type PartnerIdentity } from './partnerIdentity.ts';
-export { figuresOfPeriod, figuresOfPeriods, type PeriodFigures } from './periodFigures.ts';
-export { accountsOnce, chartOfPeriod } from './periodChart.ts';
-export { goodsVatOf } from './periodGoodsVat.ts';
-export * from './periods.ts';
-export { monthsLacking, yearSoFar, type YearSoFar } from './yearSoFar.ts';
-export { soldLines, type SoldLine } from './soldLines.ts';
 export { isOwed, type PartnerBalances, type PartnerKind } from './partners.ts';
-export { movedByPayment } from './paymentSlices.ts';
+export { accountsOnce, chartOfPeriod } from './periods/periodChart.ts';
+export { figuresOfPeriod, figuresOfPeriods, type PeriodFigures } from './periods/periodFigures.ts';
+export { goodsVatOf } from './periods/periodGoodsVat.ts';
+export * from './periods/periods.ts';
+export { monthsLacking, yearSoFar, type YearSoFar } from './periods/yearSoFar.ts';
 export type { SliceQuery } from './slices.ts';
-export { transactionKey } from './transactionDates.ts';
-export { TREASURY_PREFIXES, type TreasuryFlow } from './treasury.ts';
 
 export type Books = ReturnType<typeof openBooks>;
 

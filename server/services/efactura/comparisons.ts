@@ -3,7 +3,7 @@ import { firmCode } from '../../../contract/companyCodes.ts';
 import { holds } from '../../../contract/fileContents.ts';
 import type { ImportRow } from '../../../contract/imports.ts';
 import { getDatabase, type Statements } from '../../config/database.ts';
-import { isKept, isStored } from '../books/views/record.ts';
+import { isKept, isStored } from '../books/record.ts';
 import { holdsInvoicesOf } from './bookedInvoices.ts';
 
 /*

@@ -9,7 +9,7 @@ import { getDatabase } from '../../config/database.ts';
 import { isoTime } from '../../utils/clock.ts';
 import { cutText } from '../../utils/cutText.ts';
 import { messageOf, toldMessage } from '../../utils/errors.ts';
-import { isKept } from '../books/views/record.ts';
+import { isKept } from '../books/record.ts';
 import { listMessages, type Message } from './anafMessages.ts';
 import { archiveNewMessages } from './archiving.ts';
 import { day, failedDownloadsOf, firstGap, spansOf, withSpan, type CoverageOfFirm } from './coverage.ts';

@@ -29,7 +29,7 @@ import {
 } from '../../base/documents/pdf.ts';
 import { logoPdf } from '../../base/documents/pdfBrand.ts';
 import { groupedBy } from '../../utils/lists.ts';
-import { importRecord } from '../books/views/record.ts';
+import { importRecord } from '../books/record.ts';
 import { importSummary } from '../books/views/summary.ts';
 import {
   countOf,

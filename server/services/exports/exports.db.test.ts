@@ -8,7 +8,7 @@ import { watchPdfs } from '../../../test/setup/drawnTexts.ts';
 import { workbookStream } from '../../base/documents/workbook.ts';
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
-import { importRecord } from '../books/views/record.ts';
+import { importRecord } from '../books/record.ts';
 import { recommendationsFor } from '../corelatii/recommendations.ts';
 import { generateAuditReportPdf, reportRisk } from './auditReportPdf.ts';
 import type { Category } from '../corelatii/rules/categories.ts';

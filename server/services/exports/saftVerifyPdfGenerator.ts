@@ -19,7 +19,7 @@ import {
   type TableColumn,
   wholeSentences,
 } from '../../base/documents/pdf.ts';
-import { importRecord } from '../books/views/record.ts';
+import { importRecord } from '../books/record.ts';
 import {
   countOf,
   type GroupedResult,

@@ -11,7 +11,7 @@ import { isoFromDatabase, romanianDate } from '../../utils/clock.ts';
 import { groupedBy } from '../../utils/lists.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { withShownTexts } from '../../utils/shownTexts.ts';
-import { isKept } from '../books/views/record.ts';
+import { isKept } from '../books/record.ts';
 import { askAnaf } from '../registries/firmSheets.ts';
 import { firmsByCode, insertFirm } from './firms.ts';
 

@@ -16,7 +16,7 @@ import {
   prefixCondition,
   type FirmPeriod,
 } from '../books/index.ts';
-import { isStored } from '../books/views/record.ts';
+import { isStored } from '../books/record.ts';
 import { taxAuthorityOn } from './firmRegistries.ts';
 import { firmsByCode, keepFirmDetails } from './firms.ts';
 import { placeIn } from './managedFirms.ts';

@@ -11,7 +11,7 @@ import { getDatabase } from '../../config/database.ts';
 import { escHtml } from '../../utils/html.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { getUserSmtpConfig, reachedSmtpConfig } from '../accounts/smtpConfig.ts';
-import { importRecord } from '../books/views/record.ts';
+import { importRecord } from '../books/record.ts';
 import { firmsByCode } from './firms.ts';
 import {
   generateSaftPdf,

@@ -9,7 +9,7 @@ import { Refusal } from '../../utils/refusal.ts';
 import { beingDeleted, changeAccount } from '../accounts/accounts.ts';
 import { removeArchiveOf } from '../efactura/efacturaArchive.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
-import { deleteDeclaration } from '../declarations/declarationParser.ts';
+import { deleteDeclaration } from '../declarations/uploaded/declarationParser.ts';
 import { deleteImport } from './importDeletion.ts';
 import { passwordFits } from '../accounts/passwords.ts';
 

@@ -5,18 +5,18 @@ import { importPlaces } from '../../base/work/places.ts';
 import { asCaller } from '../../base/work/caller.ts';
 import { isPassing, messageOf, toldMessage } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { compareDeclarationWithSaft } from '../declarations/declarationComparison.ts';
-import { comparisonsOf, storeComparison } from '../declarations/storedComparisons.ts';
-import { readD300Xml } from '../declarations/d300Parser.ts';
-import type { ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
-import { atWorkOn } from '../declarations/declarationsAtWork.ts';
+import { compareDeclarationWithSaft } from '../declarations/compared/declarationComparison.ts';
+import { comparisonsOf, storeComparison } from '../declarations/compared/storedComparisons.ts';
+import { readD300Xml } from '../declarations/uploaded/d300Parser.ts';
+import type { ClassifiedDeclaration } from '../declarations/uploaded/declarationClassifier.ts';
+import { atWorkOn } from '../declarations/uploaded/declarationsAtWork.ts';
 import {
   deleteSurely,
   deleteUnlessStanding,
   storeInPlace,
   withAuditFile,
-} from '../declarations/newDeclarations.ts';
-import { verifyDeclaration } from '../declarations/uploadedDeclarations.ts';
+} from '../declarations/uploaded/newDeclarations.ts';
+import { verifyDeclaration } from '../declarations/uploaded/uploadedDeclarations.ts';
 
 /** A declaration that came with an audit file, and where its file lies. */
 export interface Companion extends ClassifiedDeclaration {

@@ -8,7 +8,7 @@ import { singleRuns, turnsOfEach } from '../../base/work/singleRuns.ts';
 import { getDatabase } from '../../config/database.ts';
 import { isDatabaseFailure, messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { wholeImport } from '../books/views/record.ts';
+import { wholeImport } from '../books/record.ts';
 import { countedKinds, resultsAmong } from '../corelatii/resultCounts.ts';
 import { lookBack, lookingBack, runAllVerifications, type LooksBack } from '../corelatii/index.ts';
 import type { Results, VerificationResult } from '../corelatii/results.ts';

@@ -3,10 +3,10 @@ import { getDatabase, type Statements } from '../../config/database.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { Refusal } from '../../utils/refusal.ts';
 import { deleteInSlices } from '../../base/work/slicedDeletion.ts';
-import { importRecord } from '../books/views/record.ts';
+import { importRecord } from '../books/record.ts';
 import { endWhereLeft } from '../efactura/synchronisation.ts';
 import { forgetSumsWith } from '../analyses/products/firmSums.ts';
-import { sumTables } from '../books/documentSums.ts';
+import { sumTables } from '../books/documents/documentSums.ts';
 import { compareEarlier } from './efacturaChecks.ts';
 import { checkLaterMonths, inTurn } from './importChecks.ts';
 

@@ -10,7 +10,7 @@ import { testFolder } from '../../../test/setup/environment.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
-import { classifyDeclaration } from '../declarations/declarationClassifier.ts';
+import { classifyDeclaration } from '../declarations/uploaded/declarationClassifier.ts';
 import { recoverInterruptedImports } from './interruptedImports.ts';
 import { createImport, runImport } from './uploadPipeline.ts';
 

@@ -7,7 +7,7 @@ import { codeOf, messageOf } from '../../utils/errors.ts';
 import { runInBackground } from '../../base/work/background.ts';
 import { tryLater } from '../../base/work/laterTries.ts';
 import { allCount } from '../corelatii/storedResults.ts';
-import { deleteDeclaration, deleteOperations } from '../declarations/declarationParser.ts';
+import { deleteDeclaration, deleteOperations } from '../declarations/uploaded/declarationParser.ts';
 import { compareWhatIsDue } from './efacturaChecks.ts';
 import { compareOthersWithout, deleteSurely, removeRows } from './importDeletion.ts';
 import { replaceOlderImport } from './uploadPipeline.ts';

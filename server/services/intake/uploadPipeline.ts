@@ -18,9 +18,13 @@ import { addEInvoices, compareEarlier } from './efacturaChecks.ts';
 import { checkImport, checkLaterMonths, countStored } from './importChecks.ts';
 import { deleteImport, deleteSurely, isDeleted, markDeleted, replacing } from './importDeletion.ts';
 import { isSamePart } from '../books/index.ts';
-import { compareWithSuccessor, countErrors, keepComparisons } from '../declarations/storedComparisons.ts';
+import {
+  compareWithSuccessor,
+  countErrors,
+  keepComparisons,
+} from '../declarations/compared/storedComparisons.ts';
 import { switchFirm } from '../efactura/synchronisation.ts';
-import { findImport } from '../books/views/record.ts';
+import { findImport } from '../books/record.ts';
 import { importSaftData } from './saftImporter/index.ts';
 import { refuseLongPeriod } from './saftImporter/longLists.ts';
 

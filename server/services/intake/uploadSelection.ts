@@ -4,7 +4,7 @@ import type { DeclarationType, RefusedFiles } from '../../../contract/uploads.ts
 import { Refusal } from '../../utils/refusal.ts';
 import type { Companion } from './companions.ts';
 import { otherCountry } from './saftImporter/header.ts';
-import type { ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
+import type { ClassifiedDeclaration } from '../declarations/uploaded/declarationClassifier.ts';
 
 export type ClassifiedUpload = ClassifiedDeclaration & { path: string };
 

@@ -19,9 +19,17 @@ import { codeOf, isPassing, messageOf, toldMessage } from '../../utils/errors.ts
 import { singleRuns } from '../../base/work/singleRuns.ts';
 import { compareWithImport, type Companion } from './companions.ts';
 import { isSamePart } from '../books/index.ts';
-import { isKept, isStored } from '../books/views/record.ts';
-import { auditFileFor, auditFilesFor, lackOfAuditFile, unreadAuditFile } from '../declarations/auditFiles.ts';
-import { classifyDeclaration, type ClassifiedDeclaration } from '../declarations/declarationClassifier.ts';
+import { isKept, isStored } from '../books/record.ts';
+import {
+  auditFileFor,
+  auditFilesFor,
+  lackOfAuditFile,
+  unreadAuditFile,
+} from '../declarations/compared/auditFiles.ts';
+import {
+  classifyDeclaration,
+  type ClassifiedDeclaration,
+} from '../declarations/uploaded/declarationClassifier.ts';
 import { xmlPieces } from '../../base/files/pdfXmlExtractor.ts';
 import { clearFailedRuns, createImport, runImport } from './uploadPipeline.ts';
 

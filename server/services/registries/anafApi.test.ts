@@ -9,7 +9,7 @@ import { asCaller } from '../../base/work/caller.ts';
 import { settings } from '../../config/settings.ts';
 import { romanianDate } from '../../utils/clock.ts';
 import { Refusal } from '../../utils/refusal.ts';
-import { registrationsOn } from '../declarations/registeredPartners.ts';
+import { registrationsOn } from '../declarations/booked/registeredPartners.ts';
 import { taxAuthorityOn } from '../firms/firmRegistries.ts';
 import {
   anafStareActiva,

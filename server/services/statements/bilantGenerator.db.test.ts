@@ -13,7 +13,7 @@ import { smallFiles, smallFirms, type SmallFirm } from '../../../test/fixtures/s
 import { getDatabase } from '../../config/database.ts';
 import { migrate } from '../../migrate/index.ts';
 import { openBooks } from '../books/index.ts';
-import { importRecord } from '../books/views/record.ts';
+import { importRecord } from '../books/record.ts';
 import { amountOf, balanceSheetOf } from './balanceSheet.ts';
 import { determineEntityType, generateBilant } from './bilantGenerator.ts';
 import { fixedAssetsOf } from './fixedAssets.ts';

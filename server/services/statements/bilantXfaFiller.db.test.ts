@@ -9,7 +9,7 @@ import { parseXmlTree, type XmlElement } from '../../base/files/xmlTree.ts';
 import { getDatabase } from '../../config/database.ts';
 import { settings } from '../../config/settings.ts';
 import { migrate } from '../../migrate/index.ts';
-import { importRecord } from '../books/views/record.ts';
+import { importRecord } from '../books/record.ts';
 import { bilantPdfCompletat, bilantXdp, bilantZip } from './bilantForm.ts';
 import { filled, generateBilantXdp } from './bilantXfaFiller.ts';
 import { gatherReportData } from './report/reportData.ts';

@@ -14,7 +14,7 @@ import {
   type Books,
   type TreasuryFlow,
 } from '../books/index.ts';
-import { importRecord } from '../books/views/record.ts';
+import { importRecord } from '../books/record.ts';
 
 /** Where the money of an import came from and where it went, by the direct method. */
 export async function generateCashFlow(importId: number): Promise<CashFlowStatement> {

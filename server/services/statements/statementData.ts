@@ -16,7 +16,7 @@ import {
   type FirmPeriod,
   type Turnover,
 } from '../books/index.ts';
-import { importRecord } from '../books/views/record.ts';
+import { importRecord } from '../books/record.ts';
 import { F10_ROWS, F10_SIDES, F10_STOCKS } from './f10Rows.ts';
 import { F20_ROWS, F20_SIDES } from './f20Rows.ts';
 import {

@@ -5,7 +5,7 @@ import { getDatabase } from '../../../config/database.ts';
 import { turnOfEventLoop } from '../../../utils/eventLoop.ts';
 import { placeholders, slicesOf } from '../../../utils/lists.ts';
 import { periodsOf, type InvoiceKind } from '../../books/index.ts';
-import { madeOfImports } from '../../books/views/record.ts';
+import { madeOfImports } from '../../books/record.ts';
 import { findingsAmong } from './findings.ts';
 import { sumsOfFirm } from './firmSums.ts';
 import { ensureImportSums, productKey, type ImportSums } from './importSums.ts';

@@ -17,7 +17,7 @@ import {
   periodWith,
   type FirmPeriod,
 } from '../../books/index.ts';
-import { findImport, isKept, isStored, wholeImport } from '../../books/views/record.ts';
+import { findImport, isKept, isStored, wholeImport } from '../../books/record.ts';
 import { requireFirm, type Caller } from './caller.ts';
 import { listed, omittedOf } from './values.ts';
 

@@ -3,7 +3,7 @@ import type { ImportRow } from '../../../../contract/imports.ts';
 import { firmCode } from '../../../../contract/companyCodes.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
-import { isKept, isStored } from './record.ts';
+import { isKept, isStored } from '../record.ts';
 
 /** The user's latest audit file of a company that closes in a month, or null. One with a ledger goes before others. */
 export async function gasesteImportSaft(

@@ -1,5 +1,5 @@
 import type { SwitcherCompany } from '../../../../contract/importViews.ts';
-import { companiesOf, latestPeriod } from '../periods.ts';
+import { companiesOf, latestPeriod } from '../periods/periods.ts';
 
 /** The user's companies by name, each with the import of its latest period. */
 export async function switcherCompanies(userId: number): Promise<SwitcherCompany[]> {

@@ -9,8 +9,8 @@ import { getDatabase } from '../../../config/database.ts';
 import { groupedBy, placeholders } from '../../../utils/lists.ts';
 import { slicesInTurns } from '../../../utils/longLists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
-import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
-import { transactionsByDate, type Place } from '../journalTotals.ts';
+import { invoiceTables, type InvoiceKind } from '../documents/invoiceTables.ts';
+import { transactionsByDate, type Place } from '../journal/journalTotals.ts';
 import { partnerNames } from './partnerNames.ts';
 import { inSlices } from './slices.ts';
 

@@ -10,9 +10,9 @@ import type {
 import { pageClause, paging, type PageWanted } from '../../../base/paging.ts';
 import { getDatabase, type Value } from '../../../config/database.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
-import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
-import { ensureDocumentSums } from '../documentSums.ts';
-import { movedByPayment } from '../paymentSlices.ts';
+import { invoiceTables, type InvoiceKind } from '../documents/invoiceTables.ts';
+import { ensureDocumentSums } from '../documents/documentSums.ts';
+import { movedByPayment } from '../documents/paymentSlices.ts';
 import { linesOfInvoices } from './invoiceLines.ts';
 import { keptOfImports } from './kept.ts';
 import { partnerNames, partnersNamed, type NamesOf } from './partnerNames.ts';

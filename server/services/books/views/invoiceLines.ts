@@ -3,9 +3,9 @@ import { getDatabase, type Value } from '../../../config/database.ts';
 import { isOwedByBuyer, taxCodes } from '../../../data/taxCodes.ts';
 import { placeholders } from '../../../utils/lists.ts';
 import { round2 } from '../../../utils/money.ts';
-import { ensureDocumentSums } from '../documentSums.ts';
-import { readingOf, usageOf } from '../invoiceSums.ts';
-import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
+import { ensureDocumentSums } from '../documents/documentSums.ts';
+import { readingOf, usageOf } from '../documents/invoiceSums.ts';
+import { invoiceTables, type InvoiceKind } from '../documents/invoiceTables.ts';
 import { keptOfImports } from './kept.ts';
 import { inSlices } from './slices.ts';
 

@@ -1,7 +1,7 @@
 import { singleRuns } from '../../../base/work/singleRuns.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { keptAnswers } from '../../../utils/keptAnswers.ts';
-import { isStored } from './record.ts';
+import { isStored } from '../record.ts';
 
 /**
  * What takes a whole import to work out and is asked for with every page of a list. A stored import stays as it

@@ -13,7 +13,7 @@ import { getDatabase } from '../../../config/database.ts';
 import { taxCodes } from '../../../data/taxCodes.ts';
 import { compareTexts, sortedInTurns } from '../../../utils/longLists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
-import { ensureJournalTotals, transactionsByDate } from '../journalTotals.ts';
+import { ensureJournalTotals, transactionsByDate } from '../journal/journalTotals.ts';
 import { slices } from '../slices.ts';
 import { inBookOrder, placed, type PlacedLine } from './journalOrder.ts';
 import { keptOfImports } from './kept.ts';

@@ -10,10 +10,10 @@ import type {
 import { getDatabase } from '../../../config/database.ts';
 import { placeholders } from '../../../utils/lists.ts';
 import { withShownTexts } from '../../../utils/shownTexts.ts';
-import { ensureDocumentSums } from '../documentSums.ts';
+import { ensureDocumentSums } from '../documents/documentSums.ts';
+import { invoiceTables, type InvoiceKind } from '../documents/invoiceTables.ts';
 import { openBooks } from '../index.ts';
-import { invoiceTables, type InvoiceKind } from '../invoiceTables.ts';
-import { ensureJournalTotals } from '../journalTotals.ts';
+import { ensureJournalTotals } from '../journal/journalTotals.ts';
 import { sumOfInvoice } from './documents.ts';
 import { inBookOrder, placed, type PlacedLine } from './journalOrder.ts';
 import { keptOfImports } from './kept.ts';

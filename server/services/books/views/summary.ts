@@ -1,7 +1,7 @@
 import type { CategoryCounts, ImportSummary } from '../../../../contract/importViews.ts';
 import { getDatabase } from '../../../config/database.ts';
-import { ensureJournalTotals } from '../journalTotals.ts';
-import { importRecord } from './record.ts';
+import { ensureJournalTotals } from '../journal/journalTotals.ts';
+import { importRecord } from '../record.ts';
 
 /** Of accounts whose debits equal their credits: see `isDoubleEntry`. */
 const isDoubleEntry = `(account_id NOT LIKE '8%' AND account_id NOT LIKE '9%'

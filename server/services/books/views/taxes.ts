@@ -4,8 +4,8 @@ import { taxCodes } from '../../../data/taxCodes.ts';
 import { round2 } from '../../../utils/money.ts';
 import { leadingWholeNumber } from '../../../utils/numbers.ts';
 import { decodeXmlReferences } from '../../../../contract/xmlReferences.ts';
-import { invoiceSlices } from '../invoiceSlices.ts';
-import type { InvoiceKind } from '../invoiceTables.ts';
+import { invoiceSlices } from '../documents/invoiceSlices.ts';
+import type { InvoiceKind } from '../documents/invoiceTables.ts';
 
 /** Base and VAT of the invoices per tax type and code; what is taken back is taken off. */
 export async function taxBreakdown(importId: number): Promise<TaxBreakdown> {

@@ -5,7 +5,7 @@ import { OutsideError } from '../../../base/outside/httpClient.ts';
 import { awayFromPlaces } from '../../../base/work/places.ts';
 import { getDatabase } from '../../../config/database.ts';
 import { hasFigures, importAsPeriod, periodsBeside, startsWithAny } from '../../books/index.ts';
-import { wholeImport } from '../../books/views/record.ts';
+import { wholeImport } from '../../books/record.ts';
 import { currentResults } from '../../books/views/currentResults.ts';
 import { lookUpBilant } from '../../registries/bilantApi.ts';
 import { statementsOf } from '../../registries/situatii/search.ts';

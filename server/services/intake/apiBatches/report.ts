@@ -6,12 +6,12 @@ import type {
 } from '../../../../contract/externalApi.ts';
 import { cuiCanonic } from '../../../../contract/companyCodes.ts';
 import { resultsAsFound } from '../../books/views/declaredRows.ts';
-import { findImport } from '../../books/views/record.ts';
+import { findImport } from '../../books/record.ts';
 import { resultsInSlices } from '../../books/views/slices.ts';
 import { wholeDetails } from '../../corelatii/resultGroups.ts';
 import { currentIds } from '../../corelatii/resultViews.ts';
-import { findComparison, storedChecks } from '../../declarations/storedComparisons.ts';
-import { findDeclaration } from '../../declarations/uploadedDeclarations.ts';
+import { findComparison, storedChecks } from '../../declarations/compared/storedComparisons.ts';
+import { findDeclaration } from '../../declarations/uploaded/uploadedDeclarations.ts';
 import type { Job } from './index.ts';
 
 /**

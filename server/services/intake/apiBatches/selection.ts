@@ -8,8 +8,11 @@ import {
   auditFilesFor,
   lackOfAuditFile,
   unreadAuditFile,
-} from '../../declarations/auditFiles.ts';
-import { classifyDeclaration, type ClassifiedDeclaration } from '../../declarations/declarationClassifier.ts';
+} from '../../declarations/compared/auditFiles.ts';
+import {
+  classifyDeclaration,
+  type ClassifiedDeclaration,
+} from '../../declarations/uploaded/declarationClassifier.ts';
 
 export interface SentFile {
   path: string;

@@ -4,7 +4,7 @@ import { pdfForm } from '../../../../test/fixtures/declarations.ts';
 import { createUser, importFixture } from '../../../../test/fixtures/importFixture.ts';
 import { waysToWrite } from '../../../../test/fixtures/waysToWrite.ts';
 import { getDatabase, type Row } from '../../../config/database.ts';
-import { ensureJournalTotals } from '../../books/journalTotals.ts';
+import { ensureJournalTotals } from '../../books/journal/journalTotals.ts';
 import { importTables } from '../importDeletion.ts';
 import { migrate } from '../../../migrate/index.ts';
 

@@ -1,7 +1,7 @@
 import { counted } from '../../../../contract/counts.ts';
 import type { ImportRow } from '../../../../contract/imports.ts';
 import { Refusal } from '../../../utils/refusal.ts';
-import { isSamePart, monthsOf, periodsBeside } from '../../books/periods.ts';
+import { isSamePart, monthsOf, periodsBeside } from '../../books/periods/periods.ts';
 import { slices } from '../../books/slices.ts';
 
 /**

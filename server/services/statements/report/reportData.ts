@@ -10,7 +10,7 @@ import {
   type Balances,
   type Turnover,
 } from '../../books/index.ts';
-import { importRecord } from '../../books/views/record.ts';
+import { importRecord } from '../../books/record.ts';
 import { statementsOf, stocksIn } from '../statementData.ts';
 import type { Statement } from '../statementRows.ts';
 import { repaidLoans } from './repaidLoans.ts';

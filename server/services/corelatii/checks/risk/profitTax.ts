@@ -1,6 +1,6 @@
 import { inForce, legalLimits } from '../../../../data/legalLimits.ts';
 import { round2 } from '../../../../utils/money.ts';
-import { findImport } from '../../../books/views/record.ts';
+import { findImport } from '../../../books/record.ts';
 import {
   figuresOfPeriods,
   importAsPeriod,

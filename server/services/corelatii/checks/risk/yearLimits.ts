@@ -1,5 +1,5 @@
 import { sumOf } from '../../../../utils/money.ts';
-import { importRecord } from '../../../books/views/record.ts';
+import { importRecord } from '../../../books/record.ts';
 import { figuresOfPeriods, yearSoFar, type Run } from '../shared.ts';
 import type { Period } from '../figures.ts';
 
