@@ -2,7 +2,7 @@ import { closeSync, openSync, readSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { createInflate, createInflateRaw, type Inflate, type InflateRaw } from 'node:zlib';
 import { MAX_UPLOAD_LABEL, MAX_UPLOAD_SIZE } from '../../config/uploadLimit.ts';
-import { codeOf } from '../../utils/errors.ts';
+import { isPassing } from '../../utils/errors.ts';
 import { turnOfEventLoop } from '../../utils/eventLoop.ts';
 import { placesFor } from '../work/placesFor.ts';
 import { decodedParts, fileParts, partSize, utf8Parts } from './xmlFile.ts';
@@ -320,8 +320,7 @@ async function tryDecode(attachment: Attachment, room: { left: number }): Promis
       }
       return xml;
     } catch (error) {
-      // The server's memory, not the file.
-      if (codeOf(error) === 'ENOMEM') throw error;
+      if (isPassing(error)) throw error;
       if (error === tooLarge) {
         return mostUnpacked(attachment) === MAX_UPLOAD_SIZE ? { ...xml, length: beyondLimit } : null;
       }
